@@ -1,0 +1,33 @@
+#include "core/context.h"
+
+#include <new>
+
+#include "core/configuration.h"
+#include "zel/core/cpu.h"
+
+void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
+                ko_qv_memory_callbacks* memory) {
+    constexpr char tag[] = "KO_QV_INIT";
+    if (context) *context = nullptr;
+    try {
+        ko_qv_log_init(ko_qv_read_config(env).log);
+        if (!context) {
+            LOG_ERROR(tag, "NULL pointer passed as argument.");
+            return;
+        }
+        *context = new ko_qv_context{acceleration, env, memory};
+    } catch (const std::bad_alloc&) {
+        LOG_ERROR(tag, "Failed to allocate QV context.");
+        return;
+    }
+    if (const ZelStatus status = zelInit(); status < 0)
+        LOG_ERROR(tag, "ZEL call failure %s", zelGetStatusString(status));
+    LOG_ERROR("KO_QV_LOGGER",
+              "OpenCL Handler initialization error!");   // the library can't use OpenCL devices yet
+}
+
+void ko_qv_uninit(ko_qv_context* context) {
+    clear_switches();
+    ko_qv_log_deinit();
+    delete context;
+}

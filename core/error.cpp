@@ -1,0 +1,18 @@
+#include "core/error.h"
+
+#include "core/log.h"
+
+ko_qv_err report_exception(const char* tag, const char* function) {
+    try {
+        throw;
+    } catch (const Error& error) {
+        ko_qv_log(LogLevel::error, tag, function, "", "%s", error.what());
+        return error.status();
+    } catch (const std::bad_alloc&) {
+        ko_qv_log(LogLevel::error, tag, function, "", "Memory allocation failed.");
+        return KO_QV_ERR_NOMEMORY;
+    } catch (const std::exception& error) {
+        ko_qv_log(LogLevel::error, tag, function, "", "%s", error.what());
+        return KO_QV_ERR_GENERAL;
+    }
+}

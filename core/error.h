@@ -1,0 +1,45 @@
+// Inside the library, work that cannot go on throws an Error. `guarded` stands around every exported
+// function: it logs the sentence and gives the host the status.
+#pragma once
+#include <stdexcept>
+#include <type_traits>
+
+#include "include/ko_qv.h"
+#include "zel/core/status.h"
+
+class Error : public std::runtime_error {
+  public:
+    Error(ko_qv_err status, const char* sentence) : std::runtime_error(sentence), status_(status) {}
+    ko_qv_err status() const { return status_; }
+
+  private:
+    ko_qv_err status_;
+};
+
+// For arguments: the call is refused with status 32.
+inline void require(bool condition, const char* sentence) {
+    if (!condition) throw Error(KO_QV_ERR_ARGUMENT, sentence);
+}
+
+// For operations on pixels: warnings pass.
+inline void check(ZelStatus status) {
+    if (status < 0) throw Error(KO_QV_ERR_GENERAL, zelGetStatusString(status));
+}
+
+// Logs the exception being handled and returns its status.
+ko_qv_err report_exception(const char* tag, const char* function);
+
+// The body returns nothing, or a status of its own.
+template <class Body>
+ko_qv_err guarded(const char* tag, const Body& body, const char* function = __builtin_FUNCTION()) {
+    try {
+        if constexpr (std::is_void_v<decltype(body())>) {
+            body();
+            return KO_QV_ERR_NONE;
+        } else {
+            return body();
+        }
+    } catch (...) {
+        return report_exception(tag, function);
+    }
+}

@@ -1,0 +1,31 @@
+#include "core/frame.h"
+
+#include <new>
+
+#include "core/memory.h"
+
+ko_frame* ko_alloc_frame(int32_t width, int32_t height, int32_t format) {
+    // Planar 4:2:0 is allocated at half the width, so that chroma rows start at multiples of 64 bytes, too.
+    const struct {
+        int columns, rows, sample_size;   // columns and rows in halves of the frame's
+    } layouts[] = {{2, 3, 1}, {1, 6, 1}, {2, 6, 1}, {2, 2, 1}, {2, 2, 4}, {2, 2, 2},
+                   {2, 2, 2}, {2, 6, 2}, {2, 3, 2}, {1, 6, 2}, {2, 6, 2}};
+    if (format < 0 || format > ko_frame_format_planar16_b || width < 1 || height < 1) return nullptr;
+    const auto& layout = layouts[format];
+    const int64_t rows = (int64_t{height} * layout.rows + 1) / 2;
+    if (rows > INT32_MAX) return nullptr;
+    const PlaneMemory block =
+        ko_qv_alloc_plane(width * int64_t{layout.columns} / 2, static_cast<int>(rows), layout.sample_size);
+    if (!block.data) return nullptr;
+    const int stride = block.stride * 2 / layout.columns;
+    const int size = static_cast<int>(int64_t{stride} * layout.columns * layout.rows * height / 4);
+    ko_frame* const frame = new (std::nothrow) ko_frame{block.data, size, width, height, format, stride, 0};
+    if (!frame) ko_qv_free_plane(block.data);
+    return frame;
+}
+
+void ko_free_frame(ko_frame* frame) {
+    if (!frame) return;
+    ko_qv_free_plane(frame->data);
+    delete frame;
+}

@@ -1,0 +1,30 @@
+// A plane that owns its samples. Its rows start at multiples of 64 bytes.
+#pragma once
+#include <memory>
+#include <new>
+
+#include "core/view.h"
+#include "zel/core/memory.h"
+
+template <class Sample> class Image {
+  public:
+    Image() = default;
+    explicit Image(ZelSize size) {
+        const int64_t stride = (int64_t{size.width} * int64_t{sizeof(Sample)} + 63) & -64;
+        if (size.width < 1 || size.height < 1 || stride > INT32_MAX / size.height) throw std::bad_alloc();
+        samples_.reset(static_cast<Sample*>(zelMalloc(static_cast<int>(stride * size.height))));
+        if (!samples_) throw std::bad_alloc();
+        plane_ = {samples_.get(), size.width, size.height, static_cast<int>(stride)};
+    }
+
+    operator Plane<Sample>() const { return plane_; }
+    operator Plane<const Sample>() const { return plane_; }
+    const Plane<Sample>* operator->() const { return &plane_; }
+
+  private:
+    struct Release {
+        void operator()(Sample* samples) const { zelFree(samples); }
+    };
+    std::unique_ptr<Sample, Release> samples_;
+    Plane<Sample> plane_{};
+};

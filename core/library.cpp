@@ -1,0 +1,63 @@
+#include "core/frame.h"
+#include "core/log.h"
+
+// Entries that this version can't fill yet say so.
+static ko_qv_err missing(const char* function) {
+    ko_qv_log(LogLevel::error, "KO_QV_LOGGER", function, "", "%s is not supported.", function);
+    return KO_QV_ERR_ARGUMENT;
+}
+
+static ko_qv_err ko_qv_load_extensions(ko_qv_context*) { return missing(__func__); }
+static ko_qv_err ko_qv_unload_extensions(ko_qv_context*) { return missing(__func__); }
+
+ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
+                         int32_t) {
+    if (hdr) *hdr = nullptr;
+    return missing(__func__);
+}
+ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr*) { return missing(__func__); }
+ko_qv_err ko_qv_hdr_compose(ko_qv_hdr*, ko_frame*, ko_frame*, const ko_frame*, const ko_frame*, int32_t,
+                            const ko_qv_hdr_runtime_config*) {
+    return missing(__func__);
+}
+ko_qv_err ko_qv_hdr_abort(ko_qv_hdr*) { return KO_QV_ERR_NONE; }
+
+ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
+                         int32_t) {
+    if (ull) *ull = nullptr;
+    return missing(__func__);
+}
+ko_qv_err ko_qv_ull_uninit(ko_qv_ull*) { return missing(__func__); }
+ko_qv_err ko_qv_ull_compose(ko_qv_ull*, ko_frame*, ko_frame*, const ko_frame*, const ko_frame*, int32_t,
+                            const ko_qv_ull_runtime_config*) {
+    return missing(__func__);
+}
+ko_qv_err ko_qv_ull_abort(ko_qv_ull*) { return KO_QV_ERR_NONE; }
+
+ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
+                             int32_t) {
+    if (vhdr) *vhdr = nullptr;
+    return missing(__func__);
+}
+ko_qv_err ko_qv_vhdr_v2_uninit(ko_qv_vhdr*) { return missing(__func__); }
+ko_qv_err ko_qv_vhdr_v2_compose(ko_qv_vhdr*, ko_frame*, const ko_frame*, const ko_vhdr_config*) {
+    return missing(__func__);
+}
+
+static ko_qv_frame* ko_qv_alloc_qv_frame(int32_t, int32_t, int32_t) { return missing(__func__), nullptr; }
+static void ko_qv_free_qv_frame(ko_qv_frame*) { missing(__func__); }
+static int32_t ko_qv_convert_qv_frame(const ko_qv_frame*, ko_qv_frame*) { return missing(__func__), -1; }
+static int32_t ko_qv_scale_frame(const ko_qv_frame*, ko_qv_frame*, int32_t, int32_t) {
+    return missing(__func__);
+}
+
+const ko_qv_library* GetQvLibrary() {
+    static const ko_qv_library library = {
+        ko_qv_init,          ko_qv_uninit,         ko_qv_load_extensions,  ko_qv_unload_extensions,
+        ko_qv_hdr_init,      ko_qv_hdr_uninit,     ko_qv_hdr_compose,      ko_qv_ull_init,
+        ko_qv_ull_uninit,    ko_qv_ull_compose,    ko_qv_alloc_qv_frame,   ko_alloc_frame,
+        ko_qv_free_qv_frame, ko_free_frame,        ko_qv_convert_qv_frame, ko_qv_scale_frame,
+        ko_qv_vhdr_v2_init,  ko_qv_vhdr_v2_uninit, ko_qv_vhdr_v2_compose,
+    };
+    return &library;
+}

@@ -1,0 +1,114 @@
+#include "core/log.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <memory>
+
+#include "platform/system.h"
+
+namespace {
+struct Logger {
+    LogConfig config;
+    std::unique_ptr<FILE, int (*)(FILE*)> file;   // null where the host receives the lines
+    std::string timestamp = local_time("%Y%m%d_%H%M%S");
+};
+std::unique_ptr<Logger> logger;
+
+std::string formatted(const char* format, va_list arguments) {
+    va_list again;
+    va_copy(again, arguments);
+    std::string text(std::max(0, vsnprintf(nullptr, 0, format, again)), '\0');
+    va_end(again);
+    vsnprintf(text.data(), text.size() + 1, format, arguments);
+    return text;
+}
+
+std::string time_prefix() {
+    return logger->config.print_time ? "[" + std::to_string(microseconds() / 1000) + "]" : "";
+}
+
+void send_to_host(LogLevel level, std::string line) {
+    constexpr size_t longest = 999;
+    const ko_qv_env& env = *logger->config.env;
+    ko_qv_log_callback receiver = env.debug_cb;
+    if (level <= LogLevel::info && env.info_cb) receiver = env.info_cb;
+    if (level <= LogLevel::error && env.error_cb) receiver = env.error_cb;
+    if (line.size() > longest) line.resize(longest);
+    if (receiver) receiver(line.c_str(), nullptr);
+}
+
+// In one piece, so that lines of several threads stay whole.
+void send_to_file(const std::string& text) {
+    fwrite(text.data(), 1, text.size(), logger->file.get());
+    fflush(logger->file.get());
+}
+
+int keep_open(FILE*) { return 0; }
+}
+
+void ko_qv_log(LogLevel level, const char* tag, const char* function, const char* line, const char* format,
+               ...) {
+    if (!logger || level > logger->config.level) return;
+    const LogConfig& config = logger->config;
+    std::string text = time_prefix();
+    if (config.print_level) text += std::string{'[', "FEWIDT"[static_cast<int>(level)], ']'};
+    if (config.print_module_name || config.print_func_name || config.print_line) {
+        text += '[';
+        if (config.print_module_name) text += tag;
+        text += ':';
+        if (config.print_func_name) text += function;
+        text += ':';
+        if (config.print_line) text += line;
+        text += "] ";
+    }
+    va_list arguments;
+    va_start(arguments, format);
+    text += formatted(format, arguments);
+    va_end(arguments);
+    logger->file ? send_to_file(text + '\n') : send_to_host(level, std::move(text));
+}
+
+void ko_qv_log_plain(const char* format, ...) {
+    if (!logger || logger->config.level < LogLevel::info) return;
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string text = time_prefix() + formatted(format, arguments);
+    va_end(arguments);
+    if (logger->file)
+        send_to_file(text);
+    else if (logger->config.env->info_cb)
+        send_to_host(LogLevel::info, text);
+}
+
+bool ko_qv_log_init(const LogConfig& config) {
+    if (logger) {
+        LOG_ERROR("KO_QV_LOGGER", "KO_QV_LOGGER: Logger already initialized");
+        return false;
+    }
+    auto made = std::make_unique<Logger>(Logger{config, {nullptr, fclose}});
+    if (config.destination == LogDestination::file) {
+        made->file.reset(fopen(config.file_name.c_str(), "w"));
+        if (!made->file) {
+            fprintf(stderr, "KO_QV_LOGGER: Could not open log file %s\n", config.file_name.c_str());
+            return false;
+        }
+    } else if (config.destination == LogDestination::console) {
+        made->file = {stdout, keep_open};
+    } else if (config.destination != LogDestination::host) {
+        return true;
+    } else if (!config.env) {
+        fprintf(stderr, "KO_QV_LOGGER: External logging environment isn't provided\n");
+        return false;
+    }
+    logger = std::move(made);
+    return true;
+}
+
+void ko_qv_log_deinit() { logger.reset(); }
+
+LogLevel ko_qv_log_get_level() { return logger ? logger->config.level : LogLevel::fatal; }
+const char* ko_qv_log_get_dump_dir() { return logger ? logger->config.dump_folder.c_str() : nullptr; }
+const char* ko_qv_log_get_timestamp() { return logger ? logger->timestamp.c_str() : nullptr; }
+void ko_qv_log_update_timestamp() {
+    if (logger) logger->timestamp = local_time("%Y%m%d_%H%M%S");
+}

@@ -1,0 +1,48 @@
+// The process has one logger, made by ko_qv_init. Without one, lines are dropped.
+//     LOG_ERROR("KO_QV_FRAME", "Unsupported frame format (%d)!", format);
+#pragma once
+#include <string>
+
+#include "include/ko_qv.h"
+
+enum class LogLevel { fatal, error, warning, info, debug, trace };
+
+#define LOG_ERROR(tag, ...) KO_QV_LOG(LogLevel::error, tag, __VA_ARGS__)
+#define LOG_WARNING(tag, ...) KO_QV_LOG(LogLevel::warning, tag, __VA_ARGS__)
+#define LOG_INFO(tag, ...) KO_QV_LOG(LogLevel::info, tag, __VA_ARGS__)
+#define LOG_DEBUG(tag, ...) KO_QV_LOG(LogLevel::debug, tag, __VA_ARGS__)
+#define LOG_TRACE(tag, ...) KO_QV_LOG(LogLevel::trace, tag, __VA_ARGS__)
+#define KO_QV_LOG(level, tag, ...) ko_qv_log(level, tag, __func__, KO_QV_TEXT(__LINE__), __VA_ARGS__)
+#define KO_QV_TEXT(line) KO_QV_TEXT_(line)
+#define KO_QV_TEXT_(line) #line
+
+[[gnu::format(printf, 5, 6)]] void ko_qv_log(LogLevel level, const char* tag, const char* function,
+                                             const char* line, const char* format, ...);
+// Without tag and level, where the log level is at least `info`. The caller ends the line.
+[[gnu::format(printf, 1, 2)]] void ko_qv_log_plain(const char* format, ...);
+
+enum class LogDestination { file, console, host };   // others have no logger
+
+struct LogConfig {
+    LogDestination destination = LogDestination::host;
+    const ko_qv_env* env = nullptr;
+    std::string file_name, dump_folder;
+    LogLevel level = LogLevel::info;
+    bool print_level = true;
+    bool print_time = false;   // in milliseconds
+    bool print_module_name = true;
+    bool print_func_name = false;
+    bool print_line = false;
+};
+
+// Reports its own failures on standard error. An existing logger stays as it is.
+bool ko_qv_log_init(const LogConfig& config);
+void ko_qv_log_deinit();
+
+LogLevel ko_qv_log_get_level();
+
+// Where dumps go, and the time that their names carry: that of the last call to ko_qv_log_update_timestamp.
+// Both are null without a logger, and nothing is dumped.
+const char* ko_qv_log_get_dump_dir();
+const char* ko_qv_log_get_timestamp();
+void ko_qv_log_update_timestamp();

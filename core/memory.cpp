@@ -1,0 +1,34 @@
+#include "core/memory.h"
+
+#include <cstdlib>
+
+#include "core/context.h"
+#include "platform/system.h"
+
+static void* whole_pages(int64_t bytes) {
+    const int64_t page = page_size();
+    return aligned_alloc(page, (bytes + page - 1) / page * page);
+}
+
+PlaneMemory ko_qv_alloc_plane(int width, int rows, int element_size) {
+    const int64_t stride = (int64_t{width} * element_size + 63) / 64 * 64;
+    if (width < 1 || rows < 1 || stride > INT32_MAX / rows) return {};
+    return {whole_pages(stride * rows), static_cast<int>(stride)};
+}
+void ko_qv_free_plane(void* plane) { free(plane); }
+
+static bool host_has_memory(const ko_qv_context* context) {
+    return context && context->acceleration && context->memory && context->memory->alloc &&
+           context->memory->free;
+}
+
+void* ko_qv_mem_alloc(const ko_qv_context* context, uint32_t size) {
+    return host_has_memory(context) ? context->memory->alloc(context->acceleration->host_handle, size)
+                                    : whole_pages(size);
+}
+void ko_qv_mem_free(const ko_qv_context* context, void* block, uint32_t size) {
+    if (host_has_memory(context))
+        context->memory->free(context->acceleration->host_handle, block, size);
+    else
+        free(block);
+}

@@ -1,0 +1,287 @@
+/* libko_qv: makes one good picture out of several camera frames.
+ *
+ *     ko_qv_context* context = NULL;
+ *     ko_qv_init(&context, NULL, &env, NULL);
+ *     ko_qv_hdr* hdr;
+ *     ko_qv_hdr_init(&hdr, context, width, height, &tuning, KO_QV_TARGET_CPU);
+ *     ko_qv_hdr_compose(hdr, &out, &out_postview, exposures, postviews, 3, &config);   (as often as needed)
+ *     ko_qv_hdr_uninit(hdr);
+ *     ko_qv_uninit(context);
+ *
+ * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
+ * time. What a host passes stays its own; frames, tuning and configurations are read during the call alone,
+ * the three interfaces given to ko_qv_init until ko_qv_uninit. */
+#ifndef KO_QV_H
+#define KO_QV_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define KO_QV_API __attribute__((visibility("default")))
+
+/* Status of a call */
+typedef int32_t ko_qv_err;
+enum {
+    KO_QV_ERR_NONE = 0,
+    KO_QV_ERR_INTERNAL = 2,
+    KO_QV_ERR_NOMEMORY = 4,
+    KO_QV_ERR_DATA = 8,     /* frames that do not fit each other */
+    KO_QV_ERR_GENERAL = 16, /* a stage failed; the output holds the reference frame */
+    KO_QV_ERR_ARGUMENT = 32 /* nothing was written */
+};
+
+/* Where a pipeline composes */
+enum {
+    KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
+    KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
+    KO_QV_TARGET_GPU = 2,         /* HDR */
+    KO_QV_TARGET_REFERENCE = 4,   /* HDR, video HDR */
+    KO_QV_TARGET_GPU_V2 = 5,      /* ULL, video HDR */
+    KO_QV_TARGET_REFERENCE_V2 = 6 /* ULL, video HDR */
+};
+
+/* Frames. Planes follow each other in one block; chroma has width / 2 and height / 2 samples, rounded down.
+ */
+typedef enum ko_frame_format {
+    ko_frame_format_nv12 = 0,   /* Y, then U and V in turns, all rows `stride` apart */
+    ko_frame_format_yuv420 = 1, /* Y, U, V; chroma rows stride / 2 apart */
+    ko_frame_format_yuv444 = 2, /* Y, U, V */
+    ko_frame_format_y8 = 3,     /* Y */
+    ko_frame_format_rgba32 = 4,
+    ko_frame_format_yuv422_packed = 5, /* Y0 U Y1 V */
+    ko_frame_format_raw16 = 6,         /* 16-bit samples from here on */
+    ko_frame_format_planar16 = 7,      /* three planes */
+    ko_frame_format_nv12_16 = 8,
+    ko_frame_format_yuv420_16 = 9,
+    ko_frame_format_planar16_b = 10 /* three planes */
+} ko_frame_format;
+
+typedef struct ko_frame {
+    void* data;
+    int32_t size;  /* bytes of the whole block, 0 if not stated */
+    int32_t width; /* pixels */
+    int32_t height;
+    int32_t format;   /* ko_frame_format */
+    int32_t stride;   /* bytes from one row of the first plane to the next */
+    int32_t reserved; /* the host's own */
+} ko_frame;
+
+typedef enum ko_qv_frame_format {
+    ko_qv_frame_format_y8 = 0,
+    ko_qv_frame_format_plane16 = 1,
+    ko_qv_frame_format_raw16 = 2,
+    ko_qv_frame_format_yuv444 = 3,
+    ko_qv_frame_format_yuv420 = 4, /* chroma rows are `stride` apart, too */
+    ko_qv_frame_format_nv12 = 5,
+    ko_qv_frame_format_two_planes = 6, /* laid out as NV12 */
+    ko_qv_frame_format_rgb_planar = 7,
+    ko_qv_frame_format_rgb24 = 8,
+    ko_qv_frame_format_bgra32 = 9
+} ko_qv_frame_format;
+
+typedef struct ko_qv_frame {
+    int32_t width; /* pixels */
+    int32_t height;
+    int32_t stride; /* bytes, the same for all planes */
+    int32_t format; /* ko_qv_frame_format */
+    int32_t size;   /* bytes of all planes */
+    void* planes[3];
+} ko_qv_frame;
+
+/* A tuning container in the host's memory; null data stands for the built-in tuning. */
+typedef struct ko_qv_binary_data {
+    const void* data;
+    uint32_t size; /* bytes */
+} ko_qv_binary_data;
+
+/* What a host may supply to ko_qv_init */
+
+/* Receives lines of the log. The second argument is always null. A missing function's lines go to another
+ * one. */
+typedef void (*ko_qv_log_callback)(const char* line, void* unused);
+typedef struct ko_qv_env {
+    ko_qv_log_callback debug_cb;
+    ko_qv_log_callback error_cb;
+    ko_qv_log_callback info_cb;
+} ko_qv_env;
+
+/* Memory that the image-processing unit can reach. Both functions or none; `host` is the host_handle below.
+ */
+typedef struct ko_qv_memory_callbacks {
+    void* (*alloc)(void* host, uint32_t size);
+    void (*free)(void* host, void* block, uint32_t size);
+} ko_qv_memory_callbacks;
+
+/* The image-processing unit (IPU). Its functions return a negative number on failure. */
+typedef struct ko_qv_acceleration_api {
+    void* host_handle; /* first argument of all functions but open_firmware */
+    void* (*open_firmware)(const char* name, uint32_t* size);
+    int32_t (*load_firmware)(void* host, void* program, uint32_t size, uint32_t* firmware);
+    int32_t (*unload_firmware)(void* host, uint32_t firmware);
+    int32_t (*map_memory)(void* host, void* block, uint32_t size, uint32_t* ipu_address);
+    int32_t (*unmap_memory)(void* host, uint32_t ipu_address, uint32_t size);
+    void* unused_6;
+    int32_t (*set_firmware_arg)(void* host, uint32_t firmware, int32_t index, uint32_t ipu_address,
+                                uint32_t size);
+    int32_t (*start_firmware)(void* host, uint32_t firmware);
+    int32_t (*wait_for_firmware)(void* host, uint32_t firmware);
+    void* unused_10;
+    uint32_t isp_platform;
+    uint32_t isp_platform_revision;
+    uint32_t isp_version_major;
+    uint32_t isp_version_minor;
+    int32_t (*set_extension_enable)(void* host, uint32_t firmware, int32_t enable);
+    int32_t (*wait_for_extension)(void* host, uint32_t firmware);
+    int32_t (*load_extension)(void* host, void* program, uint32_t size, uint32_t* firmware, int32_t kind);
+} ko_qv_acceleration_api;
+
+typedef struct ko_qv_context ko_qv_context;
+
+/* Sets *context to null on failure. Any interface may be null. */
+KO_QV_API void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
+                          ko_qv_memory_callbacks* memory);
+KO_QV_API void ko_qv_uninit(ko_qv_context* context);
+
+/* Still HDR: three NV12 exposures (dark, middle, bright) become one. `width` and `height` are those of the
+ * frames. Postviews are NV12 or packed 4:2:2, of the output postview's size. The pipeline may use frames 0
+ * and 2 and their postviews as working memory. */
+typedef struct ko_qv_hdr ko_qv_hdr;
+typedef struct ko_qv_hdr_runtime_config {
+    const uint16_t* gamma; /* linear to 8-bit codes, 1024 entries; null for the built-in curve */
+    uint32_t reserved[2];
+    uint32_t gamma_size; /* entries */
+} ko_qv_hdr_runtime_config;
+
+KO_QV_API ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width, int32_t height,
+                                   const ko_qv_binary_data* tuning, int32_t target);
+KO_QV_API ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr* hdr);
+KO_QV_API ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postview,
+                                      const ko_frame* frames, const ko_frame* postviews, int32_t count,
+                                      const ko_qv_hdr_runtime_config* config);
+KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
+
+/* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame. */
+typedef struct ko_qv_ull ko_qv_ull;
+typedef struct ko_qv_ull_runtime_config {
+    uint32_t info0;      /* the info words go into dump files and have no other use */
+    float gain_factor_1; /* the sensor's total gain is the product of both factors */
+    float gain_factor_2;
+    uint32_t info3;
+    uint32_t info4;
+    uint8_t info5;
+    uint32_t info6;
+    const uint32_t* ignore_frames; /* one flag per frame, non-zero leaves it out; null: the library decides */
+    uint32_t value_percent;
+} ko_qv_ull_runtime_config;
+
+KO_QV_API ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
+                                   const ko_qv_binary_data* tuning, int32_t target);
+KO_QV_API ko_qv_err ko_qv_ull_uninit(ko_qv_ull* ull);
+KO_QV_API ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postview,
+                                      const ko_frame* frames, const ko_frame* postviews, int32_t count,
+                                      const ko_qv_ull_runtime_config* config);
+KO_QV_API ko_qv_err ko_qv_ull_abort(ko_qv_ull* ull); /* does nothing */
+
+/* Video HDR: a short and a long exposure (NV12 with 16-bit samples) become one frame (planar 4:2:0, 16 bits).
+ */
+typedef struct ko_qv_vhdr ko_qv_vhdr;
+
+/* Global tone mapping */
+typedef struct ko_qv_gtm_cfg {
+    float gamma_lut[1024]; /* output as a fraction of 65536, for components of 0, 64, 128, ... */
+    float gain_lut[18];    /* entry k + 1 holds the gain where the largest component is 2^k */
+    int16_t yuv2rgb[9];    /* 14 fraction bits, rows R, G, B */
+    int16_t yuv2rgb_offset[3];
+    int16_t rgb2yuv[9]; /* rows Y, U, V */
+    int16_t rgb2yuv_offset[3];
+    uint8_t downscale_coeffs[8];
+    uint8_t downscale_nf;
+    uint8_t reserved;
+} ko_qv_gtm_cfg;
+
+typedef struct ko_vhdr_config {
+    int32_t se_exposure_time; /* of the short exposure, in any unit; never 0 */
+    int32_t le_exposure_time; /* of the long exposure, in the same unit */
+    uint8_t gae_model;        /* alignment */
+    uint8_t gae_bright_thr_low;
+    uint8_t gae_bright_thr_high;
+    uint8_t reserved_11;
+    int32_t gae_pyr_low;
+    int32_t gae_pyr_high;
+    float gae_zeros_thr_w;
+    float gae_flat_thr_ratio;
+    float gae_motion_min_area_low;
+    float gae_motion_min_area_high;
+    uint8_t mrg_blend_thr_low; /* merge */
+    uint8_t mrg_blend_thr_high;
+    uint8_t reserved_38[2];
+    ko_qv_gtm_cfg gtm_cfg;
+} ko_vhdr_config;
+
+KO_QV_API ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context* context, int32_t width,
+                                       int32_t height, const ko_qv_binary_data* unused, int32_t target);
+KO_QV_API ko_qv_err ko_qv_vhdr_v2_uninit(ko_qv_vhdr* vhdr);
+/* frames: the short exposure, then the long one. A null config stands for the built-in one. */
+KO_QV_API ko_qv_err ko_qv_vhdr_v2_compose(ko_qv_vhdr* vhdr, ko_frame* out, const ko_frame* frames,
+                                          const ko_vhdr_config* config);
+
+/* The same functions, and services for frames, as a table. It is the library's own and stays where it is. */
+typedef struct ko_qv_library {
+    void (*init)(ko_qv_context**, ko_qv_acceleration_api*, ko_qv_env*, ko_qv_memory_callbacks*);
+    void (*uninit)(ko_qv_context*);
+    ko_qv_err (*load_extensions)(ko_qv_context*);   /* keeps the IPU's programs loaded, */
+    ko_qv_err (*unload_extensions)(ko_qv_context*); /* to be called before uninit */
+    ko_qv_err (*hdr_init)(ko_qv_hdr**, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*, int32_t);
+    ko_qv_err (*hdr_uninit)(ko_qv_hdr*);
+    ko_qv_err (*hdr_compose)(ko_qv_hdr*, ko_frame*, ko_frame*, const ko_frame*, const ko_frame*, int32_t,
+                             const ko_qv_hdr_runtime_config*);
+    ko_qv_err (*ull_init)(ko_qv_ull**, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*, int32_t);
+    ko_qv_err (*ull_uninit)(ko_qv_ull*);
+    ko_qv_err (*ull_compose)(ko_qv_ull*, ko_frame*, ko_frame*, const ko_frame*, const ko_frame*, int32_t,
+                             const ko_qv_ull_runtime_config*);
+    /* New frames belong to the host, which gives them back through the matching function below. Null on
+     * failure. */
+    ko_qv_frame* (*alloc_qv_frame)(int32_t width, int32_t height, int32_t format);
+    ko_frame* (*alloc_frame)(int32_t width, int32_t height, int32_t format);
+    void (*free_qv_frame)(ko_qv_frame*);
+    void (*free_frame)(ko_frame*);
+    int32_t (*convert_qv_frame)(const ko_qv_frame* source,
+                                ko_qv_frame* destination); /* 0, or -1 on failure */
+    int32_t (*scale_frame)(const ko_qv_frame* source, ko_qv_frame* destination, int32_t interpolation,
+                           int32_t model);
+    ko_qv_err (*vhdr_v2_init)(ko_qv_vhdr**, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
+                              int32_t);
+    ko_qv_err (*vhdr_v2_uninit)(ko_qv_vhdr*);
+    ko_qv_err (*vhdr_v2_compose)(ko_qv_vhdr*, ko_frame*, const ko_frame*, const ko_vhdr_config*);
+} ko_qv_library;
+
+KO_QV_API const ko_qv_library* GetQvLibrary(void);
+
+/* Hosts with 32-bit pointers rely on these sizes. */
+#if UINTPTR_MAX == 0xFFFFFFFF
+#ifdef __cplusplus
+#define KO_QV_SIZE(type, bytes) static_assert(sizeof(type) == bytes, #type)
+#else
+#define KO_QV_SIZE(type, bytes) _Static_assert(sizeof(type) == bytes, #type)
+#endif
+KO_QV_SIZE(ko_frame, 28);
+KO_QV_SIZE(ko_qv_frame, 32);
+KO_QV_SIZE(ko_qv_binary_data, 8);
+KO_QV_SIZE(ko_qv_env, 12);
+KO_QV_SIZE(ko_qv_memory_callbacks, 8);
+KO_QV_SIZE(ko_qv_acceleration_api, 72);
+KO_QV_SIZE(ko_qv_hdr_runtime_config, 16);
+KO_QV_SIZE(ko_qv_ull_runtime_config, 36);
+KO_QV_SIZE(ko_vhdr_config, 4268);
+KO_QV_SIZE(ko_qv_library, 76);
+#undef KO_QV_SIZE
+#endif
+
+#ifdef __cplusplus
+}
+#endif
+#endif

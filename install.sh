@@ -1,0 +1,16 @@
+#!/usr/bin/env bash
+# install.sh PACKAGE...: installs what is missing of these Debian packages, or names it on another system.
+set -eu
+missing=()
+for package in "$@"; do
+  dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+done
+[ ${#missing[@]} -gt 0 ] || exit 0
+if ! command -v apt-get >/dev/null; then
+  command -v dpkg-query >/dev/null || echo "Make sure that these are installed (Debian's names): $*"
+  exit 0
+fi
+echo "Installing ${missing[*]}"
+as_root=$([ "$(id -u)" = 0 ] || echo sudo)
+$as_root apt-get update -q
+DEBIAN_FRONTEND=noninteractive $as_root apt-get install -q -y --no-install-recommends "${missing[@]}"

@@ -1,0 +1,12 @@
+#pragma once
+
+// Calls body(0) to body(count - 1), spread over the processor's cores, and returns when all are done. Loops
+// may nest. What a body throws reaches the caller.
+template <class Body> void parallel_for(int count, const Body& body);
+
+void parallel_for(int count, void (*call)(const void* body, int index), const void* body);
+
+template <class Body> void parallel_for(int count, const Body& body) {
+    parallel_for(
+        count, [](const void* b, int index) { (*static_cast<const Body*>(b))(index); }, &body);
+}

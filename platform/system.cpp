@@ -1,0 +1,41 @@
+#include "platform/system.h"
+
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+
+namespace {
+// The system knows these folders by names of its own, "C:\Windows\System32" and "C:\Tavix\Dump\QV".
+constexpr struct {
+    const char *variable, *otherwise;
+} system_dir{"KO_QV_SYSTEM_DIR", "/etc/ko_qv"}, dump_dir{"KO_QV_DUMP_DIR", "."};
+
+template <class Folder> std::string path_of(const Folder& folder) {
+    const char* const chosen = getenv(folder.variable);
+    return chosen && *chosen ? chosen : folder.otherwise;
+}
+}
+
+std::string system_folder() { return path_of(system_dir); }
+std::string dump_folder() { return path_of(dump_dir); }
+
+int64_t microseconds() {
+    using namespace std::chrono;
+    return duration_cast<std::chrono::microseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+std::string local_time(const char* format) {
+    const time_t now = time(nullptr);
+    tm parts;
+    char text[64];
+    return localtime_r(&now, &parts) && strftime(text, sizeof text, format, &parts) ? text : "";
+}
+
+int page_size() { return static_cast<int>(sysconf(_SC_PAGESIZE)); }
+int cache_line_size() { return std::max(64, static_cast<int>(sysconf(_SC_LEVEL1_DCACHE_LINESIZE))); }
+int64_t largest_cache_size() {
+    return std::max({0L, sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE)});
+}

@@ -1,0 +1,16 @@
+// What differs from one operating system to the next.
+#pragma once
+#include <cstdint>
+#include <string>
+
+// The folder of the configuration file, and the one that logs and dumps go to. KO_QV_SYSTEM_DIR and
+// KO_QV_DUMP_DIR name others; they are read at every call.
+std::string system_folder();
+std::string dump_folder();
+
+int64_t microseconds();                       // since some fixed moment
+std::string local_time(const char* format);   // of now, as strftime formats it
+
+int page_size();                // in bytes
+int cache_line_size();          // in bytes
+int64_t largest_cache_size();   // in bytes, 0 if the system doesn't know

@@ -1,0 +1,11 @@
+#!/usr/bin/env bash
+# Builds everything and runs all tests, then the same under the address and undefined-behaviour sanitizers.
+set -eu
+cd "$(dirname "$0")"
+./install.sh g++ cmake ninja-build libtbb-dev libpng-dev libgtest-dev libbenchmark-dev
+
+for build in release sanitize; do
+  cmake --preset $build
+  cmake --build --preset $build
+  ctest --preset $build -j "$(nproc)" --progress
+done

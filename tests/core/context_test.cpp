@@ -1,0 +1,66 @@
+#include "core/context.h"
+
+#include <gtest/gtest.h>
+
+#include "core/frame.h"
+#include "core/memory.h"
+#include "core/timer.h"
+#include "platform/system.h"
+#include "tests/support/system_folder.h"
+
+TEST(Context, HostMemoryTakesBothFunctions) {
+    static int allocated, freed;
+    ko_qv_acceleration_api acceleration{};
+    ko_qv_memory_callbacks memory = {[](void*, uint32_t size) { return ++allocated, malloc(size); },
+                                     [](void*, void* block, uint32_t) { ++freed, free(block); }};
+    const ko_qv_context context{&acceleration, nullptr, &memory};
+    ko_qv_mem_free(&context, ko_qv_mem_alloc(&context, 100), 100);
+    EXPECT_EQ(allocated, 1);
+    EXPECT_EQ(freed, 1);
+    memory.free = nullptr;
+    void* const own = ko_qv_mem_alloc(&context, 100);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(own) % page_size(), 0u);
+    ko_qv_mem_free(&context, own, 100);
+    EXPECT_EQ(allocated, 1);
+}
+
+TEST(Context, StepsAndRunsAreTimed) {
+    const SystemFolder folder("timestamp=on\nlog_dest=0\nprint_level=off\nprint_module_name=off\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    { const StepTimer timer("warping", 3); }
+    HostEvents events;
+    for (double run : {3, 1, 2}) events.add(run);
+    events.print();
+    const std::string log = folder.read("qv.log");
+    ko_qv_uninit(context);
+    EXPECT_NE(log.find("                       warping (03): 00000000 consumed "), std::string::npos) << log;
+    EXPECT_NE(log.find("First running time: 3.000000 [ms]\nAverage running time: 2.000000 [ms]\n"
+                       "Min running time: 1.000000 [ms]\nMax running time: 3.000000 [ms]\n"
+                       "Running time sigma: 1.000000 [ms]\n"),
+              std::string::npos)
+        << log;
+}
+
+TEST(Frame, BlocksFollowTheFormat) {
+    const struct {
+        int width, height, format, stride, size;
+    } cases[] = {
+        {640, 480, ko_frame_format_nv12, 640, 460800},   {640, 480, ko_frame_format_yuv420, 640, 460800},
+        {100, 10, ko_frame_format_nv12, 128, 1920},      {5, 3, ko_frame_format_nv12, 64, 288},
+        {100, 10, ko_frame_format_rgba32, 448, 4480},    {100, 10, ko_frame_format_planar16, 256, 7680},
+        {100, 10, ko_frame_format_yuv420_16, 256, 3840}, {100, 10, ko_frame_format_yuv444, 128, 3840},
+    };
+    for (const auto& c : cases) {
+        ko_frame* const frame = ko_alloc_frame(c.width, c.height, c.format);
+        ASSERT_TRUE(frame);
+        EXPECT_EQ(frame->stride, c.stride) << c.format;
+        EXPECT_EQ(frame->size, c.size) << c.format;
+        memset(frame->data, 1, frame->size);
+        ko_free_frame(frame);
+    }
+    for (int format : {-1, 11}) EXPECT_EQ(ko_alloc_frame(8, 8, format), nullptr);
+    EXPECT_EQ(ko_alloc_frame(1, 8, ko_frame_format_yuv420), nullptr);
+    EXPECT_EQ(ko_alloc_frame(70000, 70000, ko_frame_format_y8), nullptr);
+    EXPECT_EQ(ko_alloc_frame(INT32_MAX, INT32_MAX, ko_frame_format_rgba32), nullptr);
+}

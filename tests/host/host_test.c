@@ -1,0 +1,77 @@
+/* A host as others write it: plain C that knows ko_qv.h alone. */
+#include "ko_qv.h"
+
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+
+static char folder[] = "/tmp/ko_qv_host_XXXXXX";
+static char received[4096];
+
+static void receive(const char* line, void* unused) {
+    (void)unused;
+    strncat(received, line, sizeof received - strlen(received) - 1);
+}
+
+static const char* path(const char* name) {
+    static char text[128];
+    snprintf(text, sizeof text, "%s/%s", folder, name);
+    return text;
+}
+
+static void read_file(const char* name) {
+    FILE* file = fopen(path(name), "r");
+    received[file ? fread(received, 1, sizeof received - 1, file) : 0] = '\0';
+    if (file) fclose(file);
+}
+
+/* Starts and stops the library under a configuration; a missing one is null. */
+static int starts(const char* configuration, const char* log) {
+    ko_qv_env env = {receive, receive, receive};
+    ko_qv_context* context = NULL;
+    const ko_qv_library* library = GetQvLibrary();
+    FILE* file;
+
+    remove(path("qv.cfg"));
+    if (configuration) {
+        file = fopen(path("qv.cfg"), "w");
+        fputs(configuration, file);
+        fclose(file);
+    }
+    received[0] = '\0';
+    library->init(&context, NULL, &env, NULL);
+    if (!context) return 0;
+    library->uninit(context);
+    if (log) read_file(log);
+    return 1;
+}
+
+static int failures;
+static void expect(int condition, const char* what) {
+    if (!condition) fprintf(stderr, "failed: %s\nlog: %s\n", what, received), ++failures;
+}
+
+int main(void) {
+    const char* line = "[E][KO_QV_LOGGER::] OpenCL Handler initialization error!";
+    if (!mkdtemp(folder)) return 1;
+    setenv("KO_QV_SYSTEM_DIR", folder, 1);
+    setenv("KO_QV_DUMP_DIR", folder, 1);
+
+    expect(starts(NULL, NULL) && strstr(received, line), "without a configuration the host receives the log");
+    expect(starts("log_dest=0\n", "qv.log") && strstr(received, line), "the log goes to a file");
+    if (!freopen(path("console"), "w", stdout)) return 1;
+    expect(starts("log_dest=1\n", "console") && strstr(received, line), "the log goes to the console");
+    expect(starts("log_dest=0\nfilename=/nowhere/at/all\n", NULL),
+           "a log that can't be opened stops nothing");
+    expect(starts("\x01\xFF=\n====\nlog_dest=99\ndump=zz\n", NULL), "nonsense stops nothing");
+
+    ko_qv_init(NULL, NULL, NULL, NULL);
+    ko_qv_uninit(NULL);
+    expect(GetQvLibrary() == GetQvLibrary() && GetQvLibrary()->hdr_init == ko_qv_hdr_init,
+           "the table holds the functions");
+    expect(ko_qv_hdr_abort(NULL) == 0 && ko_qv_ull_abort(NULL) == 0, "abort does nothing");
+
+    remove(path("qv.cfg")), remove(path("qv.log")), remove(path("console")), rmdir(folder);
+    return failures != 0;
+}

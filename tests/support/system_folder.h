@@ -1,0 +1,33 @@
+// A folder of the test's own that the library takes for the system's and for that of logs and dumps.
+#pragma once
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+class SystemFolder {
+  public:
+    explicit SystemFolder(const std::string& configuration = "") {
+        char name[] = "/tmp/ko_qv_test_XXXXXX";
+        path_ = mkdtemp(name);
+        setenv("KO_QV_SYSTEM_DIR", name, 1);
+        setenv("KO_QV_DUMP_DIR", name, 1);
+        if (!configuration.empty()) std::ofstream(path_ / "qv.cfg") << configuration;
+    }
+    ~SystemFolder() {
+        unsetenv("KO_QV_SYSTEM_DIR");
+        unsetenv("KO_QV_DUMP_DIR");
+        std::filesystem::remove_all(path_);
+    }
+    SystemFolder(const SystemFolder&) = delete;
+
+    const std::filesystem::path& path() const { return path_; }
+    std::string read(const char* file) const {
+        std::ifstream stream(path_ / file);
+        return {std::istreambuf_iterator<char>(stream), {}};
+    }
+
+  private:
+    std::filesystem::path path_;
+};

@@ -1,0 +1,41 @@
+// Operations that gain from vectors are built once for each processor level, and the level found at start-up
+// chooses among the builds. All others are plain functions.
+#pragma once
+#include "zel/core/cpu.h"
+#include "zel/core/types.h"
+
+template <class Signature> struct ZelOperation;
+
+// Called like the function that it stands for.
+template <class Result, class... Arguments> struct ZelOperation<Result(Arguments...)> {
+    Result (*at_level[7])(Arguments...);
+
+    [[gnu::always_inline]] Result operator()(Arguments... arguments) const {
+        return at_level[zelDispatchLevel](arguments...);
+    }
+};
+
+// Declares the builds of an operation, which its source defines as functions of the same name, and makes the
+// operation of them. `...` is the type of these functions.
+// clang-format off
+#define ZEL_OPERATION(name, ...)                              \
+    namespace zel::portable { ZelBuild<__VA_ARGS__> name; }   \
+    namespace zel::sse2 { ZelBuild<__VA_ARGS__> name; }       \
+    namespace zel::ssse3 { ZelBuild<__VA_ARGS__> name; }      \
+    namespace zel::sse41 { ZelBuild<__VA_ARGS__> name; }      \
+    namespace zel::avx { ZelBuild<__VA_ARGS__> name; }        \
+    namespace zel::avx2 { ZelBuild<__VA_ARGS__> name; }       \
+    inline constexpr ZelOperation<__VA_ARGS__> name{          \
+        {zel::portable::name, zel::sse2::name, zel::ssse3::name, zel::ssse3::name, \
+         zel::sse41::name, zel::avx::name, zel::avx2::name}}
+// clang-format on
+template <class Signature> using ZelBuild = Signature;
+
+// Signatures that many operations share. Steps are the distances of rows in bytes.
+template <class Source, class Destination = Source>
+using OneSource = ZelStatus(const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi);
+template <class Sample> using TwoSources = ZelStatus(const Sample* src1, int src1_step, const Sample* src2,
+                                                     int src2_step, Sample* dst, int dst_step, ZelSize roi);
+template <class Sample> using TwoSourcesScaled = ZelStatus(const Sample* src1, int src1_step,
+                                                           const Sample* src2, int src2_step, Sample* dst,
+                                                           int dst_step, ZelSize roi, int scale);
