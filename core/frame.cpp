@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/error.h"
 #include "core/memory.h"
 
 ko_frame* ko_alloc_frame(int32_t width, int32_t height, int32_t format) {
@@ -28,4 +29,18 @@ void ko_free_frame(ko_frame* frame) {
     if (!frame) return;
     ko_qv_free_plane(frame->data);
     delete frame;
+}
+
+Nv12<uint8_t> nv12_view(const ko_frame& frame) {
+    const int64_t luma_bytes = int64_t{frame.stride} * frame.height;
+    require(frame.format == ko_frame_format_nv12, "Unsupported frame format, only NV12 acceptable");
+    require(frame.data, "A frame has no data.");
+    require(frame.width > 1 && frame.height > 1 && frame.stride >= frame.width,
+            "The rows of a frame are empty or overlap.");
+    const int chroma_width = frame.width / 2 * 2, chroma_height = frame.height / 2;
+    const int64_t end = luma_bytes + int64_t{frame.stride} * (chroma_height - 1) + chroma_width;
+    require(!frame.size || end <= frame.size, "A frame reaches beyond its memory.");
+    uint8_t* const luma = static_cast<uint8_t*>(frame.data);
+    return {{luma, frame.width, frame.height, frame.stride},
+            {luma + luma_bytes, chroma_width, chroma_height, frame.stride}};
 }

@@ -1,7 +1,11 @@
-// The host's frame record.
+// The host's frame record. Every stage trusts the views made here.
 #pragma once
+#include "core/view.h"
 #include "include/ko_qv.h"
 
 // A frame with uninitialised pixels, or null.
 ko_frame* ko_alloc_frame(int32_t width, int32_t height, int32_t format);
 void ko_free_frame(ko_frame* frame);
+
+// Refuses, with an Error, a frame of another format or one that doesn't hold what it claims to.
+Nv12<uint8_t> nv12_view(const ko_frame& frame);

@@ -22,18 +22,6 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr*, ko_frame*, ko_frame*, const ko_frame*, c
 }
 ko_qv_err ko_qv_hdr_abort(ko_qv_hdr*) { return KO_QV_ERR_NONE; }
 
-ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
-                         int32_t) {
-    if (ull) *ull = nullptr;
-    return missing(__func__);
-}
-ko_qv_err ko_qv_ull_uninit(ko_qv_ull*) { return missing(__func__); }
-ko_qv_err ko_qv_ull_compose(ko_qv_ull*, ko_frame*, ko_frame*, const ko_frame*, const ko_frame*, int32_t,
-                            const ko_qv_ull_runtime_config*) {
-    return missing(__func__);
-}
-ko_qv_err ko_qv_ull_abort(ko_qv_ull*) { return KO_QV_ERR_NONE; }
-
 ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
                              int32_t) {
     if (vhdr) *vhdr = nullptr;

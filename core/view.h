@@ -11,3 +11,11 @@ template <class Sample> struct Plane {
     ZelSize size() const { return {width, height}; }
     operator Plane<const Sample>() const { return {data, width, height, stride}; }
 };
+
+// Luma, and at half its size (rounded down) colour: U and V in turns, so that a row has twice as many
+// samples.
+template <class Sample> struct Nv12 {
+    Plane<Sample> luma, chroma;
+
+    operator Nv12<const Sample>() const { return {luma, chroma}; }
+};

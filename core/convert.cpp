@@ -1,0 +1,35 @@
+#include "core/convert.h"
+
+#include <vector>
+
+#include "core/error.h"
+#include "zel/image/copy_convert/operations.h"
+
+void copy(Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    check(zelImgCopy_8u_c1(src.data, src.stride, dst.data, dst.stride, src.size()));
+}
+void copy(Nv12<const uint8_t> src, Nv12<uint8_t> dst) {
+    copy(src.luma, dst.luma);
+    copy(src.chroma, dst.chroma);
+}
+
+static int nearest(int i, int dst_length, int src_length) {
+    return static_cast<int>((i + 0.5) * (static_cast<double>(src_length) / dst_length) - 1e-10);
+}
+
+template <int channels> static void scale_nearest(Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    const int src_pixels = src.width / channels, dst_pixels = dst.width / channels;
+    std::vector<int> columns(dst_pixels);
+    for (int x = 0; x < dst_pixels; ++x) columns[x] = nearest(x, dst_pixels, src_pixels) * channels;
+    for (int y = 0; y < dst.height; ++y) {
+        const uint8_t* const from = src.row(nearest(y, dst.height, src.height));
+        uint8_t* to = dst.row(y);
+        for (int column : columns)
+            for (int channel = 0; channel < channels; ++channel) *to++ = from[column + channel];
+    }
+}
+
+void scale_nearest(Nv12<const uint8_t> src, Nv12<uint8_t> dst) {
+    scale_nearest<1>(src.luma, dst.luma);
+    scale_nearest<2>(src.chroma, dst.chroma);
+}

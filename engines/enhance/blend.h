@@ -1,0 +1,25 @@
+// Blends the frames of a burst that lie on top of each other. The first one is the base; of the others only
+// what shows the same scene takes part, judged on blocks of 8x8 pixels.
+#pragma once
+#include <span>
+
+#include "core/view.h"
+#include "engines/enhance/noise.h"
+
+struct BlendSettings {
+    float noise_threshold;   // of the squared difference of blocks, in variances of their noise
+    float shift_threshold;   // how far local detail raises it, for small shifts
+    float noise_variance;
+
+    BlendSettings(int deghost_strength, const SensorNoise& noise);
+};
+
+inline constexpr int blend_block = 8;
+inline ZelSize blocks_of(ZelSize picture) {
+    return {(picture.width + blend_block - 1) / blend_block,
+            (picture.height + blend_block - 1) / blend_block};
+}
+
+// All frames and the output have one size. `variance` has a sample for each block: what noise is left there.
+void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,
+           Plane<float> variance);

@@ -1,0 +1,15 @@
+// Smooths colour among neighbours that look alike, at a quarter of the picture's size.
+#pragma once
+#include "core/view.h"
+#include "engines/enhance/noise.h"
+
+struct DenoiseChromaSettings {
+    float distance, luma, chroma;   // how far neighbours may be and differ, in deviations of the noise
+    float edge_enhancement;         // how strongly colours that differ push each other apart
+
+    DenoiseChromaSettings(int chroma_nr_strength, int enhancement_strength, const SensorNoise& noise);
+};
+
+// `variance` is that of the noise, a sample for each 8x8 pixels of luma.
+void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,
+                    const DenoiseChromaSettings& settings, Plane<uint8_t> out);

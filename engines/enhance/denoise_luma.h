@@ -1,0 +1,15 @@
+// Smooths flat areas, and edges along their own direction.
+#pragma once
+#include "core/view.h"
+
+struct DenoiseLumaSettings {
+    float noise_boost;        // of the noise that counts as such
+    float detail_threshold;   // of the variance around a pixel, beyond which it counts as detail
+    float direction_gain;     // how soon a mean along a line takes over from that of the square
+
+    explicit DenoiseLumaSettings(int luma_nr_strength);
+};
+
+// `variance` is that of the noise, a sample for each 8x8 pixels.
+void denoise_luma(Plane<const uint8_t> src, Plane<const float> variance, const DenoiseLumaSettings& settings,
+                  Plane<uint8_t> out);

@@ -1,0 +1,161 @@
+// Ultra-low light: a burst of noisy frames becomes one clean frame.
+#include <vector>
+
+#include "core/configuration.h"
+#include "core/convert.h"
+#include "core/error.h"
+#include "core/frame.h"
+#include "core/image.h"
+#include "core/log.h"
+#include "core/numbers.h"
+#include "core/timer.h"
+#include "core/tuning.h"
+#include "engines/enhance/blend.h"
+#include "engines/enhance/denoise_chroma.h"
+#include "engines/enhance/denoise_luma.h"
+
+namespace {
+constexpr char tag[] = "KO_QV_ULL_V2";
+constexpr int most_frames = 10;
+
+struct UllTuning {
+    int level = 1;   // 0: the first frame is the result
+    int deghost_strength = 128, luma_nr_strength = 144, chroma_nr_strength = 255, enhancement_strength = 128;
+    int noise_dev_slope = 26, noise_dev_offset = -33;   // of the sensor's noise over its gain
+};
+
+UllTuning tuning_from(const ko_qv_binary_data* container) {
+    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, ull_tuning_record);
+    UllTuning tuning;
+    if (record.size() >= 10) {
+        const auto word = [&](int offset) { return record[offset] | record[offset + 1] << 8; };
+        tuning = {
+            word(0), record[2], record[3], record[4], record[5], word(6), static_cast<int16_t>(word(8))};
+    } else if (!record.empty()) {
+        LOG_ERROR(tag, "The ULL tuning record is cut off, defaults are used.");
+    }
+    LOG_INFO(
+        tag,
+        "deghost_strength = %d, luma_nr_strength = %d, chroma_nr_strength = %d, enhancement_strength = %d",
+        tuning.deghost_strength, tuning.luma_nr_strength, tuning.chroma_nr_strength,
+        tuning.enhancement_strength);
+    LOG_INFO(tag, "noise_dev_slope = %d, noise_dev_offset = %d", tuning.noise_dev_slope,
+             tuning.noise_dev_offset);
+    return tuning;
+}
+
+using Frame = Nv12<const uint8_t>;
+
+// Up to a gain of 8 the first frame's own luma shows, from 16 on the composed one.
+void mix_at_low_gain(Plane<const uint8_t> first, float gain, Plane<uint8_t> out) {
+    const int share = static_cast<int>(ko_qv_map_clamped_linear(8, 16, 0, 255, gain));
+    if (share == 255) return;
+    LOG_INFO(tag, "Blending strength is %f", share / 255.0);
+    for (int y = 0; y < out.height; ++y)
+        for (int x = 0; x < out.width; ++x)
+            out.row(y)[x] = first.row(y)[x] * (255 - share) / 255 + out.row(y)[x] * share / 255;
+}
+}
+
+struct ko_qv_ull {
+    ko_qv_ull(ZelSize frame_size, const UllTuning& t)
+        : size(frame_size),
+          tuning(t),
+          blended_luma(size),
+          blended_chroma({size.width / 2 * 2, size.height / 2}),
+          variance(blocks_of(size)) {}
+
+    void compose(std::span<const Frame> frames, float gain, Nv12<uint8_t> out) const;
+
+    const ZelSize size;
+    const UllTuning tuning;
+    // Kept between calls
+    const Image<uint8_t> blended_luma, blended_chroma;
+    const Image<float> variance;
+};
+
+void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t> out) const {
+    const StepTimer timer("ULLCompose");
+    const SensorNoise noise{tuning.noise_dev_slope * 1.52588e-5f, tuning.noise_dev_offset * 3.05176e-5f,
+                            std::trunc(std::min(gain * 256, 65535.0f)) / 256};
+    const Nv12<uint8_t> blended{blended_luma, blended_chroma};
+    // Frames are taken as they lie, until the library can register them.
+    {
+        const StepTimer step("WFB", 2);
+        blend(frames, BlendSettings(tuning.deghost_strength, noise), blended, variance);
+    }
+    {
+        const StepTimer step("SFNR-Y", 3);
+        denoise_luma(blended.luma, variance, DenoiseLumaSettings(tuning.luma_nr_strength), out.luma);
+    }
+    {
+        const StepTimer step("SFNR-UV", 4);
+        const DenoiseChromaSettings settings(tuning.chroma_nr_strength, tuning.enhancement_strength, noise);
+        denoise_chroma({out.luma, blended.chroma}, variance, settings, out.chroma);
+    }
+    // Contrast and detail stay as they are, until the library can enhance them.
+    mix_at_low_gain(frames[0].luma, gain, out.luma);
+}
+
+ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
+                         const ko_qv_binary_data* tuning, int32_t target) {
+    if (ull) *ull = nullptr;
+    return guarded("KO_QV_ULL", [&] {
+        require(ull, "Pointer to ULL instance is not set");
+        if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
+            throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
+        require(target == KO_QV_TARGET_REFERENCE_V2, "Target not supported.");
+        require(context, "QV context not set");
+        require(width > 1 && height > 1, "The frame size is not valid.");
+        *ull = new ko_qv_ull({width, height}, tuning_from(tuning));
+    });
+}
+
+ko_qv_err ko_qv_ull_uninit(ko_qv_ull* ull) {
+    return guarded("KO_QV_ULL", [&] {
+        require(ull, "Pointer to ULL instance is not set");
+        delete ull;
+    });
+}
+
+ko_qv_err ko_qv_ull_abort(ko_qv_ull*) { return KO_QV_ERR_NONE; }
+
+ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postview, const ko_frame* frames,
+                            const ko_frame* postviews, int32_t count,
+                            const ko_qv_ull_runtime_config* config) {
+    const StepTimer timer("TotalULL");
+    return guarded(tag, [&] {
+        require(ull, "Pointer to ULL instance is not set");
+        require(config, "ULL configuration not set.");
+        require(out && out_postview && frames && postviews, "NULL pointer passed as function argument.");
+        require(count >= 1 && count <= most_frames, "A burst has 1 to 10 frames.");
+        const float gain = config->gain_factor_1 * config->gain_factor_2;
+        require(gain >= 0, "The total gain is negative or no number.");
+        LOG_INFO(tag, "ULL: total_gain = %f", gain);
+
+        const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
+        const auto same = [](ZelSize a, ZelSize b) { return a.width == b.width && a.height == b.height; };
+        require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
+        std::vector<Frame> inputs;
+        for (int i = 0; i < count; ++i) {
+            inputs.push_back(nv12_view(frames[i]));
+            require(same(inputs[i].luma.size(), ull->size),
+                    "All input and output frames should be of the same dimensions");
+            require(same(nv12_view(postviews[i]).luma.size(), small.luma.size()),
+                    "All input and output post-view frames should be of the same dimensions");
+        }
+
+        const ko_qv_err status =
+            ull->tuning.level ? guarded(
+                                    tag, [&] { ull->compose(inputs, gain, picture); }, "ko_qv_ull_compose")
+                              : KO_QV_ERR_NONE;
+        if (ull->tuning.level && !status) {
+            scale_nearest(picture, small);
+        } else {
+            LOG_INFO(tag, "Bypassing ULL.");
+            copy(inputs[0], picture);
+            copy(nv12_view(postviews[0]), small);
+        }
+        return status;
+    });
+}

@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "core/frame.h"
+#include "tests/support/burst.h"
+#include "tests/support/qvf.h"
+#include "tests/support/scene.h"
+#include "tests/support/system_folder.h"
+
+namespace {
+constexpr int width = 640, height = 480;
+
+struct Ull : testing::Test {
+    Ull() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
+    ~Ull() { ko_qv_uninit(context); }
+
+    // Composes once; `level` 0 asks for the first frame alone.
+    ko_qv_err compose(Burst& burst, float gain, int level = 1) {
+        const auto container = qvf({{707, {uint8_t(level), 0, 0x80, 0x90, 0xFF, 0, 0x1A, 0, 0xDF, 0xFF}}});
+        const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
+        ko_qv_ull* ull;
+        EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, &tuning, KO_QV_TARGET_REFERENCE_V2), 0);
+        ko_qv_ull_runtime_config config{};
+        config.gain_factor_1 = gain;
+        config.gain_factor_2 = 1;
+        const ko_qv_err status = ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
+                                                   burst.postviews.data(), int(burst.frames.size()), &config);
+        EXPECT_EQ(ko_qv_ull_uninit(ull), 0);
+        return status;
+    }
+
+    const SystemFolder folder;
+    ko_qv_context* context;
+};
+
+Burst noisy_burst(int count, float gain, const std::function<double(int)>& ball_x) {
+    const StillLife scene(width, height, 1);
+    Burst burst(width, height, count);
+    for (int i = 0; i < count; ++i)
+        render([&](double x, double y) { return scene(x, y, ball_x(i)); },
+               {identity, sensor_noise(gain), 100u + i}, burst.frames[i]);
+    return burst;
+}
+
+TEST_F(Ull, BurstsLoseTheirNoise) {
+    const StillLife scene(width, height, 1);
+    Burst truth(width, height, 1);
+    render([&](double x, double y) { return scene(x, y, 200); }, {}, truth.frames[0]);
+    for (const auto& [count, luma_gain] : {std::pair{3, 6.5}, {6, 7.5}}) {
+        Burst burst = noisy_burst(count, 32, [](int) { return 200; });
+        ASSERT_EQ(compose(burst, 32), 0);
+        EXPECT_GT(luma_psnr(*burst.out, truth.frames[0]) - luma_psnr(burst.frames[0], truth.frames[0]),
+                  luma_gain);
+        EXPECT_GT(chroma_psnr(*burst.out, truth.frames[0]) - chroma_psnr(burst.frames[0], truth.frames[0]),
+                  7);
+        const std::vector<uint8_t> first = pixels(*burst.out);
+        ASSERT_EQ(compose(burst, 32), 0);
+        EXPECT_EQ(pixels(*burst.out), first);
+    }
+}
+
+// Where the ball was in the other frames, nothing of it may remain.
+TEST_F(Ull, WhatMovesAppearsOnce) {
+    const auto moving = [](int i) { return 150 + 110.0 * i; };
+    Burst burst = noisy_burst(3, 32, moving), still = noisy_burst(3, 32, [&](int) { return moving(0); });
+    ASSERT_EQ(compose(burst, 32), 0);
+    ASSERT_EQ(compose(still, 32), 0);
+    double squares = 0;
+    for (int y = 150; y < 234; ++y)
+        for (int x = 230; x < 420; ++x) {
+            const int difference = luma_at(*burst.out, x, y) - luma_at(*still.out, x, y);
+            squares += difference * difference;
+        }
+    EXPECT_LT(std::sqrt(squares / (84 * 190)), 2.5);   // the noise of one frame in place of three
+}
+
+TEST_F(Ull, LittleGainShowsTheFirstFrame) {
+    Burst burst = noisy_burst(3, 8, [](int) { return 200; });
+    ASSERT_EQ(compose(burst, 8), 0);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) ASSERT_EQ(luma_at(*burst.out, x, y), luma_at(burst.frames[0], x, y));
+    ASSERT_EQ(compose(burst, 100, 0), 0);   // switched off by the tuning
+    EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0]));
+    EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0]));
+}
+
+TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
+    using Break = std::function<void(Burst&, float& gain)>;
+    const std::pair<const char*, Break> cases[] = {
+        {"null data", [](Burst& b, float&) { b.frames[1].data = nullptr; }},
+        {"rows that overlap", [](Burst& b, float&) { b.frames[1].stride = width - 1; }},
+        {"a block that is too short",
+         [](Burst& b, float&) { b.frames[1].size = width * height * 3 / 2 - 1; }},
+        {"another size", [](Burst& b, float&) { b.frames[1].height -= 2; }},
+        {"another format", [](Burst& b, float&) { b.postviews[0].format = ko_frame_format_yuv420; }},
+        {"no frames", [](Burst& b, float&) { b.frames.clear(); }},
+        {"eleven frames",
+         [](Burst& b, float&) { b.frames.resize(11, b.frames[0]), b.postviews.resize(11, b.postviews[0]); }},
+        {"a negative gain", [](Burst&, float& gain) { gain = -1; }},
+        {"a gain that is no number", [](Burst&, float& gain) { gain = NAN; }},
+    };
+    for (const auto& [name, spoil] : cases) {
+        Burst burst = noisy_burst(2, 16, [](int) { return 200; });
+        const std::vector<uint8_t> before = pixels(*burst.out);
+        float gain = 16;
+        spoil(burst, gain);
+        EXPECT_EQ(compose(burst, gain), KO_QV_ERR_ARGUMENT) << name;
+        EXPECT_EQ(pixels(*burst.out), before) << name;
+    }
+}
+
+TEST_F(Ull, OtherTargetsAreRefused) {
+    const std::pair<int, int> cases[] = {{0, 32}, {1, 32}, {4, 32}, {5, 32}, {7, 16}, {-1, 16}};
+    for (const auto& [target, status] : cases) {
+        ko_qv_ull* ull = reinterpret_cast<ko_qv_ull*>(1);
+        EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, target), status) << target;
+        EXPECT_EQ(ull, nullptr);
+    }
+    EXPECT_EQ(ko_qv_ull_uninit(nullptr), KO_QV_ERR_ARGUMENT);
+}
+}

@@ -1,0 +1,140 @@
+#include "tests/support/scene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "platform/parallel.h"
+
+namespace {
+uint32_t hash(uint32_t a, uint32_t b, uint32_t c, uint32_t d = 0) {
+    uint32_t h = a * 0x9E3779B1u ^ b * 0x85EBCA77u ^ c * 0xC2B2AE3Du ^ d * 0x27D4EB2Fu;
+    h = (h ^ h >> 15) * 0x2C1B3C6Du;
+    h = (h ^ h >> 12) * 0x297A2D39u;
+    return h ^ h >> 15;
+}
+float unit(uint32_t bits) { return static_cast<float>(bits >> 8) / (1 << 24); }
+
+float smooth(float t) { return t * t * (3 - 2 * t); }
+
+// How much of a pixel lies within a shape, `depth` pixels from its edge, as a lens shows it.
+float edge(double depth) { return smooth(std::clamp(static_cast<float>(depth) / 3 + 0.5f, 0.0f, 1.0f)); }
+
+// Between -1 and 1, with features of `size` pixels.
+float grain(double x, double y, double size, uint32_t seed) {
+    const double u = x / size, v = y / size;
+    const int i = static_cast<int>(std::floor(u)), j = static_cast<int>(std::floor(v));
+    const auto at = [&](int a, int b) { return unit(hash(i + a, j + b, seed)) * 2 - 1; };
+    const float s = smooth(static_cast<float>(u - i)), t = smooth(static_cast<float>(v - j));
+    return (at(0, 0) * (1 - s) + at(1, 0) * s) * (1 - t) + (at(0, 1) * (1 - s) + at(1, 1) * s) * t;
+}
+
+// Two normally distributed numbers
+std::array<float, 2> normal(uint32_t seed, uint32_t x, uint32_t y) {
+    const float radius = std::sqrt(-2 * std::log(unit(hash(x, y, seed, 1)) + 1e-7f));
+    const float angle = 6.2831853f * unit(hash(x, y, seed, 2));
+    return {radius * std::cos(angle), radius * std::sin(angle)};
+}
+
+uint8_t byte(float code) { return static_cast<uint8_t>(std::clamp(code * 255 + 0.5f, 0.0f, 255.0f)); }
+}
+
+Homography inverse(const Homography& h) {
+    const auto cofactor = [&](int a, int b, int c, int d) { return h[a] * h[d] - h[b] * h[c]; };
+    const Homography adjugate{cofactor(4, 5, 7, 8), cofactor(2, 1, 8, 7), cofactor(1, 2, 4, 5),
+                              cofactor(5, 3, 8, 6), cofactor(0, 2, 6, 8), cofactor(2, 0, 5, 3),
+                              cofactor(3, 4, 6, 7), cofactor(1, 0, 7, 6), cofactor(0, 1, 3, 4)};
+    const double determinant = h[0] * adjugate[0] + h[1] * adjugate[3] + h[2] * adjugate[6];
+    Homography result;
+    for (int i = 0; i < 9; ++i) result[i] = adjugate[i] / determinant;
+    return result;
+}
+
+static Homography operator*(const Homography& a, const Homography& b) {
+    Homography product{};
+    for (int i = 0; i < 9; ++i)
+        for (int k = 0; k < 3; ++k) product[i] += a[i / 3 * 3 + k] * b[k * 3 + i % 3];
+    return product;
+}
+
+Homography camera_motion(int width, int height, double dx, double dy, double degrees, double scale,
+                         double tilt) {
+    const double c = std::cos(degrees * M_PI / 180) * scale, s = std::sin(degrees * M_PI / 180) * scale;
+    const double cx = (width - 1) / 2.0, cy = (height - 1) / 2.0;
+    const Homography to_centre{1, 0, -cx, 0, 1, -cy, 0, 0, 1}, turned{c, -s, 0, s, c, 0, 0, 0, 1};
+    const Homography tilted{1, 0, 0, 0, 1, 0, tilt / width / width, 0, 1},
+        back{1, 0, cx + dx, 0, 1, cy + dy, 0, 0, 1};
+    return back * tilted * turned * to_centre;
+}
+
+Rgb Surfaces::operator()(double x, double y) const {
+    Rgb colour{0.45f, 0.42f, 0.38f};
+    float roughness = 0;
+    // One disc in each cell of a grid, the small ones on top.
+    for (const int size : {400, 170, 70, 28, 11}) {
+        const int i = static_cast<int>(std::floor(x / size)), j = static_cast<int>(std::floor(y / size));
+        for (int cell = 0; cell < 9; ++cell) {
+            const int a = i + cell % 3 - 1, b = j + cell / 3 - 1;
+            const uint32_t h = hash(a, b, seed_, size);
+            if (unit(h) > (size > 100 ? 0.7f : clutter_)) continue;
+            const double cx = (a + unit(hash(h, 1, 0))) * size, cy = (b + unit(hash(h, 2, 0))) * size;
+            const float radius = size * (0.25f + 0.25f * unit(hash(h, 3, 0)));
+            const float inside = edge(radius - std::hypot(x - cx, y - cy));
+            if (inside == 0) continue;
+            const float brightness = 0.08f + 0.8f * unit(hash(h, 4, 0));
+            const auto tint = [&](uint32_t channel) {
+                return brightness * (0.9f + 0.2f * unit(hash(h, 5, channel)));
+            };
+            colour = mix(colour, {tint(0), tint(1), tint(2)}, inside);
+            roughness += (std::max(0.0f, unit(hash(h, 6, 0)) * 2 - 1) - roughness) * inside;
+        }
+    }
+    if (roughness > 0) {
+        const float detail = grain(x, y, 3, seed_) + grain(x, y, 9, seed_ + 1) + grain(x, y, 31, seed_ + 2);
+        colour = colour * (1 + 0.12f * roughness * detail);
+    }
+    return colour;
+}
+
+Rgb StillLife::operator()(double x, double y, double ball_x) const {
+    const double u = x / width_, v = y / height_, from_ball = std::hypot(x - ball_x, y - height_ * 0.4);
+    const int patch = static_cast<int>(u * 8);
+    const auto level = [patch](int bit) { return 0.35f + 0.1f * static_cast<float>(patch >> bit & 1); };
+    Rgb colour = surfaces_(x, y);
+    colour = mix(colour, {level(0), level(1), level(2)}, edge(y - height_ * 0.84));
+    if (v > 0.92) colour = Rgb{0.25f, 0.25f, 0.25f} * static_cast<float>(u);   // out of black
+    const float stripes = 0.5f + 0.5f * std::sin(static_cast<float>((x - ball_x + y) * 0.15));
+    return mix(colour, mix({0.8f, 0.7f, 0.4f}, {0.6f, 0.4f, 0.3f}, stripes),
+               edge(height_ / 12.0 - from_ball));
+}
+
+void render(const std::function<Rgb(double x, double y)>& colour, const Shot& shot, const ko_frame& out) {
+    const Homography back = inverse(shot.motion);
+    const auto seen = [&](int x, int y) {
+        const double w = back[6] * x + back[7] * y + back[8];
+        return colour((back[0] * x + back[1] * y + back[2]) / w, (back[3] * x + back[4] * y + back[5]) / w);
+    };
+    uint8_t* const luma = static_cast<uint8_t*>(out.data);
+    uint8_t* const chroma = luma + int64_t{out.stride} * out.height;
+    parallel_for((out.height + 1) / 2, [&](int pair) {
+        std::vector<float> us(out.width / 2 + 1), vs(out.width / 2 + 1);
+        for (int y = 2 * pair; y < std::min(out.height, 2 * pair + 2); ++y)
+            for (int x = 0; x < out.width; ++x) {
+                const Rgb c = seen(x, y);
+                const float code = 0.299f * c.r + 0.587f * c.g + 0.114f * c.b;
+                const float deviation = shot.noise * std::sqrt(0.75f + 0.5f * std::clamp(code, 0.0f, 1.0f));
+                const float noise = deviation > 0 ? normal(shot.seed, x, y)[0] * deviation : 0;
+                luma[int64_t{y} * out.stride + x] = byte(code + noise);
+                us[x / 2] += 0.564f * (c.b - code) / 4;
+                vs[x / 2] += 0.713f * (c.r - code) / 4;
+            }
+        if (pair == out.height / 2) return;   // the last row of an odd number has its neighbour's colour
+        for (int x = 0; x < out.width / 2; ++x) {
+            const auto noise =
+                shot.noise > 0 ? normal(shot.seed ^ 0x55555555, x, pair) : std::array<float, 2>{};
+            uint8_t* const at = chroma + int64_t{pair} * out.stride + 2 * x;
+            at[0] = byte(us[x] + noise[0] * shot.noise + 128 / 255.0f);
+            at[1] = byte(vs[x] + noise[1] * shot.noise + 128 / 255.0f);
+        }
+    });
+}

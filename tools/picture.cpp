@@ -1,0 +1,71 @@
+#include "picture.h"
+
+#include <png.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+Picture read_png(const std::string& path) {
+    png_image png{};
+    png.version = PNG_IMAGE_VERSION;
+    if (!png_image_begin_read_from_file(&png, path.c_str()))
+        throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
+    png.format = PNG_FORMAT_RGB;
+    Picture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
+    picture.rgb.resize(PNG_IMAGE_SIZE(png));
+    if (!png_image_finish_read(&png, nullptr, picture.rgb.data(), 0, nullptr))
+        throw std::runtime_error(path + " can't be read: " + png.message);
+    return picture;
+}
+
+void write_png(const std::string& path, const Picture& picture) {
+    png_image png{};
+    png.version = PNG_IMAGE_VERSION;
+    png.width = picture.width;
+    png.height = picture.height;
+    png.format = PNG_FORMAT_RGB;
+    png.flags = PNG_IMAGE_FLAG_FAST;
+    if (!png_image_write_to_file(&png, path.c_str(), 0, picture.rgb.data(), 0, nullptr))
+        throw std::runtime_error(path + " can't be written: " + png.message);
+}
+
+static uint8_t byte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)); }
+
+void to_nv12(const Picture& picture, const ko_frame& frame) {
+    uint8_t* const luma = static_cast<uint8_t*>(frame.data);
+    uint8_t* const chroma = luma + int64_t{frame.stride} * frame.height;
+    const auto at = [&](int x, int y) { return &picture.rgb[(int64_t{y} * picture.width + x) * 3]; };
+    const auto luma_of = [](const uint8_t* c) { return 0.299f * c[0] + 0.587f * c[1] + 0.114f * c[2]; };
+    for (int y = 0; y < frame.height; ++y)
+        for (int x = 0; x < frame.width; ++x) luma[int64_t{y} * frame.stride + x] = byte(luma_of(at(x, y)));
+    for (int y = 0; y < frame.height / 2; ++y)
+        for (int x = 0; x < frame.width / 2; ++x) {
+            float u = 0, v = 0;
+            for (int k = 0; k < 4; ++k) {
+                const uint8_t* const c = at(2 * x + k % 2, 2 * y + k / 2);
+                u += (c[2] - luma_of(c)) * (0.564f / 4);
+                v += (c[0] - luma_of(c)) * (0.713f / 4);
+            }
+            uint8_t* const to = chroma + int64_t{y} * frame.stride + 2 * x;
+            to[0] = byte(u + 128);
+            to[1] = byte(v + 128);
+        }
+}
+
+Picture from_nv12(const ko_frame& frame) {
+    Picture picture{frame.width, frame.height, std::vector<uint8_t>(size_t{3} * frame.width * frame.height)};
+    const uint8_t* const luma = static_cast<const uint8_t*>(frame.data);
+    const uint8_t* const chroma = luma + int64_t{frame.stride} * frame.height;
+    uint8_t* to = picture.rgb.data();
+    for (int y = 0; y < frame.height; ++y)
+        for (int x = 0; x < frame.width; ++x, to += 3) {
+            const int row = std::min(y / 2, frame.height / 2 - 1),
+                      column = std::min(x / 2, frame.width / 2 - 1);
+            const uint8_t* const colour = chroma + int64_t{row} * frame.stride + 2 * column;
+            const float code = luma[int64_t{y} * frame.stride + x], u = colour[0] - 128, v = colour[1] - 128;
+            to[0] = byte(code + 1.402f * v);
+            to[1] = byte(code - 0.344f * u - 0.714f * v);
+            to[2] = byte(code + 1.772f * u);
+        }
+    return picture;
+}
