@@ -126,3 +126,17 @@ template <class Case> class Layouts {
 };
 
 template <class Case> void expect_formula(const Case& c) { Layouts(c).check_all(); }
+
+// Every value that a source of 8 or 16 bits can have
+template <class Case> void expect_formula_for_every_value(const Case& c) {
+    using S = typename Case::S;
+    constexpr int count = 1 << 8 * sizeof(S);
+    std::vector<S> values(count);
+    std::vector<typename Case::D> found(count);
+    for (int i = 0; i < count; ++i) values[i] = static_cast<S>(i);
+    ASSERT_EQ(c.run({{values.data(), count, 1, int{count * sizeof(S)}}},
+                    {found.data(), count, 1, int{count * sizeof(found[0])}}),
+              zelStsNoErr);
+    for (int i = 0; i < count; ++i)
+        ASSERT_EQ(found[i], c.expect({values[i]})) << c.name << " of " << +values[i];
+}

@@ -39,3 +39,15 @@ template <class Sample> struct TwoSourcesCase {
 template <class Operation, class... Last> auto with(const Operation& operation, Last... last) {
     return [&operation, last...](auto... arguments) { return operation(arguments..., last...); };
 }
+
+// A vector operation, as if it were one on images.
+template <class Source, class Destination = Source, class Operation>
+auto rows_of(const Operation& operation) {
+    return [&operation](const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi) {
+        ZelStatus status = zelStsNoErr;
+        for (int y = 0; y < roi.height && status >= 0; ++y)
+            status = operation(zel::byte_offset(src, int64_t{y} * src_step),
+                               zel::byte_offset(dst, int64_t{y} * dst_step), roi.width);
+        return status;
+    };
+}

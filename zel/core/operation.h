@@ -31,6 +31,11 @@ template <class Result, class... Arguments> struct ZelOperation<Result(Arguments
 // clang-format on
 template <class Signature> using ZelBuild = Signature;
 
+// How results between two integers are rounded. Every other value rounds like zelRoundHalfAway.
+enum ZelRoundMode : int32_t { zelRoundZero, zelRoundNearestEven, zelRoundHalfAway };
+
+enum ZelHint : int32_t { zelHintNone, zelHintFast, zelHintAccurate };
+
 // Signatures that many operations share. Steps are the distances of rows in bytes.
 template <class Source, class Destination = Source>
 using OneSource = ZelStatus(const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi);

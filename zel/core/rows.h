@@ -23,6 +23,12 @@ inline ZelStatus check(bool pointers, ZelSize roi) {
     return roi.width < 1 || roi.height < 1 ? zelStsSizeErr : zelStsNoErr;
 }
 
+// For operations that take rows from top to bottom only.
+inline ZelStatus check(bool pointers, ZelSize roi, int src_step, int dst_step) {
+    if (const ZelStatus wrong = check(pointers, roi)) return wrong;
+    return src_step < 1 || dst_step < 1 ? zelStsStepErr : zelStsNoErr;
+}
+
 template <class D, class... Constants> ZelStatus for_each_row(void (*row)(D*, int64_t, Constants...),
                                                               Rows<D> dst, ZelSize roi,
                                                               Given<Constants>... constants) {

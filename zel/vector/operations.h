@@ -2,5 +2,13 @@
 #pragma once
 #include "zel/core/operation.h"
 
-ZelStatus zelVecCopy_8u(const uint8_t* src, uint8_t* dst, int len);
-ZEL_OPERATION(zelVecSet_32f, ZelStatus(float value, float* dst, int len));
+template <class Source, class Destination = Source>
+using OneVector = ZelStatus(const Source* src, Destination* dst, int len);
+OneVector<uint8_t> zelVecCopy_8u;
+OneVector<int32_t> zelVecCopy_32s;
+OneVector<float> zelVecCopy_32f;
+
+template <class T> using FillVector = ZelStatus(T value, T* dst, int len);
+ZEL_OPERATION(zelVecSet_8u, FillVector<uint8_t>);
+ZEL_OPERATION(zelVecSet_32f, FillVector<float>);
+ZEL_OPERATION(zelVecSet_64f, FillVector<double>);

@@ -1,0 +1,123 @@
+#include <cmath>
+
+#include "tests/support/every_level.h"
+#include "tests/zel/image/copy_convert/copy_convert_cases.h"
+#include "zel/core/mxcsr.h"
+
+TEST_P(EveryLevel, CopiesAndConversionsFollowTheFormula) {
+    const auto check = [](const auto&... tables) {
+        const auto check_table = [](const auto& cases) {
+            for (const auto& c : cases) expect_formula(c);
+        };
+        (check_table(tables), ...);
+    };
+    check(copies_8u, copies_16u, copies_32f, from_8u_to_16u, from_8u_to_16s, from_8s_to_16s, from_16u_to_8u,
+          from_16s_to_8u, from_16u_to_32s, from_16s_to_32s, from_16u_to_32f, from_16s_to_32f, from_32s_to_16s,
+          from_32s_to_16u, from_32f_to_16s);
+    for (const auto& c : from_16u_to_8u) expect_formula_for_every_value(c);
+    for (const auto& c : from_16s_to_8u) expect_formula_for_every_value(c);
+}
+
+TEST_P(EveryLevel, ScaledConversionsRoundAsAskedWhateverTheCallerHasSet) {
+    const double values[] = {0,          0.5,        1.5,           2.5,      -0.5,      -1.5,
+                             0.49999997, 32766.5,    32767.5,       -32768.5, 65535.5,   1e9,
+                             -1e9,       2147483647, -2147483648.0, INFINITY, -INFINITY, NAN};
+    const uint32_t before = zelSetMxcsrMasked(zelMxcsrTowardZero, zelMxcsrRounding), callers = zelGetMxcsr();
+    for (double value : values)
+        for (int scale = -40; scale <= 40; ++scale)
+            for (int mode : {0, 1, 2}) {
+                const float source = static_cast<float>(value);
+                const int whole = saturate<int>(std::isnan(value) ? 0 : value);
+                int16_t from_float, signed_16;
+                uint16_t unsigned_16;
+                zelImgConvert_32f16s_c1_sfs(&source, 4, &from_float, 2, {1, 1}, ZelRoundMode(mode), scale);
+                zelImgConvert_32s16s_c1_sfs(&whole, 4, &signed_16, 2, {1, 1}, ZelRoundMode(mode), scale);
+                zelImgConvert_32s16u_c1_sfs(&whole, 4, &unsigned_16, 2, {1, 1}, ZelRoundMode(mode), scale);
+                ASSERT_EQ(zelGetMxcsr() & zelMxcsrRounding, callers & zelMxcsrRounding);
+                zelSetMxcsr(before);
+                const auto rounded = [&](double exact) {
+                    exact = std::ldexp(exact, -scale);
+                    return mode == 0   ? std::trunc(exact)
+                           : mode == 1 ? std::nearbyint(exact)
+                                       : std::round(exact);
+                };
+                EXPECT_EQ(from_float, std::isnan(value) ? 0 : saturate<int16_t>(rounded(source)))
+                    << value << " scale " << scale << " mode " << mode;
+                EXPECT_EQ(signed_16, saturate<int16_t>(rounded(whole)))
+                    << whole << " scale " << scale << " mode " << mode;
+                EXPECT_EQ(unsigned_16, saturate<uint16_t>(rounded(whole)))
+                    << whole << " scale " << scale << " mode " << mode;
+                zelSetMxcsr(callers);
+            }
+    zelSetMxcsr(before);
+}
+
+// A 3x2 picture inside one of 7x6, in memory of exactly that size.
+TEST_P(EveryLevel, BordersSurroundThePicture) {
+    const uint16_t picture[6] = {1, 2, 3, 4, 5, 6};
+    const auto at = [&](int x, int y) { return picture[std::clamp(y, 0, 1) * 3 + std::clamp(x, 0, 2)]; };
+    std::vector<uint16_t> replicated(42), constant(42), in_place(42);
+    ASSERT_EQ(zelImgCopyReplicateBorder_16u_c1(picture, 6, {3, 2}, replicated.data(), 14, {7, 6}, 3, 2), 0);
+    ASSERT_EQ(zelImgCopyConstBorder_16u_c1(picture, 6, {3, 2}, constant.data(), 14, {7, 6}, 3, 2, 9), 0);
+    uint16_t* const inside = &in_place[3 * 7 + 2];
+    for (int i = 0; i < 6; ++i) inside[i / 3 * 7 + i % 3] = picture[i];
+    ASSERT_EQ(zelImgCopyReplicateBorder_16u_c1(inside, -1, {3, 2}, inside, 14, {7, 6}, 3, 2), 0);
+    for (int y = 0; y < 6; ++y)
+        for (int x = 0; x < 7; ++x) {
+            const bool in_picture = x >= 2 && x < 5 && y >= 3 && y < 5;
+            EXPECT_EQ(replicated[y * 7 + x], at(x - 2, y - 3));
+            EXPECT_EQ(in_place[y * 7 + x], at(x - 2, y - 3));
+            EXPECT_EQ(constant[y * 7 + x], in_picture ? at(x - 2, y - 3) : 9);
+        }
+    EXPECT_EQ(zelImgCopyReplicateBorder_16u_c1(picture, 0, {3, 2}, replicated.data(), 14, {4, 6}, 3, 2),
+              zelStsStepErr);
+    EXPECT_EQ(zelImgCopyReplicateBorder_16u_c1(picture, 6, {3, 2}, replicated.data(), 14, {4, 6}, 3, 2),
+              zelStsSizeErr);
+    EXPECT_EQ(zelImgCopyConstBorder_16u_c1(picture, 6, {3, 2}, constant.data(), 14, {7, 6}, 3, INT32_MAX, 0),
+              zelStsSizeErr);
+}
+
+TEST_P(EveryLevel, PlanesAndPackedPicturesHoldTheSamePixels) {
+    for (int width = 2; width < 140; ++width) {
+        const ZelSize size{width, 5};
+        const int even = width / 2 * 2;
+        const Image<uint8_t> luma = noise<uint8_t>(size, 1), chroma = noise<uint8_t>(size, 2);
+        std::vector<uint8_t> packed(2 * even * 4), luma_again(even * 4), chroma_again(even * 2);
+        ASSERT_EQ(zelImgYuv420ToYuv422_8u_p2c2(luma->data, luma->stride, chroma->data, chroma->stride,
+                                               packed.data(), 2 * even, size),
+                  0);
+        ASSERT_EQ(zelImgYuv422ToYuv420_8u_c2p2(packed.data(), 2 * even, luma_again.data(), even,
+                                               chroma_again.data(), even, size),
+                  0);
+        for (int y = 0; y < 4; ++y)
+            for (int x = 0; x < even; ++x) {
+                ASSERT_EQ(packed[(y * even + x) * 2], luma->row(y)[x]);
+                ASSERT_EQ(packed[(y * even + x) * 2 + 1], chroma->row(y / 2)[x]);
+                ASSERT_EQ(luma_again[y * even + x], luma->row(y)[x]);
+                ASSERT_EQ(chroma_again[y / 2 * even + x], chroma->row(y / 2)[x]);
+            }
+        const uint8_t* const planes[] = {luma->row(0), luma->row(1), chroma->row(0)};
+        std::vector<uint8_t> pixels(3 * width);
+        ASSERT_EQ(zelImgCopy_8u_p3c3(planes, 1, pixels.data(), 1, {width, 1}), 0);
+        for (int i = 0; i < 3 * width; ++i) ASSERT_EQ(pixels[i], planes[i % 3][i / 3]);
+        const Image<uint16_t> wide = noise<uint16_t>({3 * width, 1});
+        ASSERT_EQ(zelImgConvert_16u8u_c3(wide->data, 1, pixels.data(), 1, {width, 1}), 0);
+        for (int i = 0; i < 3 * width; ++i) ASSERT_EQ(pixels[i], std::min<int>(wide->data[i], 255));
+    }
+}
+
+TEST_P(EveryLevel, FillsWriteTheirRegionAlone) {
+    for (int width = 1; width < 140; ++width) {
+        std::vector<uint16_t> filled(2 * (width + 1), 1), expected(filled);
+        for (int i = 0; i < width; ++i) expected[i] = expected[width + 1 + i] = 777;
+        ASSERT_EQ(zelImgSet_16u_c1(777, filled.data(), 2 * (width + 1), {width, 2}), 0);
+        ASSERT_EQ(filled, expected);
+        std::vector<float> floats(width + 1, 1);
+        ASSERT_EQ(zelVecSet_32f(2.5f, floats.data(), width), 0);
+        ASSERT_EQ(floats[width - 1], 2.5f);
+        ASSERT_EQ(floats[width], 1);
+    }
+    EXPECT_EQ(zelVecSet_32f(1, nullptr, 0), zelStsNullPtrErr);
+    uint8_t byte;
+    EXPECT_EQ(zelImgSet_8u_c1(1, &byte, 1, {0, 1}), zelStsSizeErr);
+}

@@ -1,0 +1,52 @@
+// From floating-point numbers to integers, in a way that loops can be made vectors of. In sources that are
+// built for every level only.
+#pragma once
+#include "zel/core/mxcsr.h"
+#include "zel/core/operation.h"
+#include "zel/core/saturate.h"
+
+namespace zel::ZEL_LEVEL {
+
+// Calculates as if the caller had neither changed the rounding nor asked for exceptions, and leaves the
+// register as it was found. What is calculated stands in a function that isn't inlined: the compiler moves
+// calculations past the guard.
+class UsualRounding {
+  public:
+    UsualRounding() : before_(zelGetMxcsr()) { zelSetMxcsr((before_ & ~zelMxcsrRounding) | all_masked); }
+    ~UsualRounding() { zelSetMxcsr(before_); }
+    UsualRounding(const UsualRounding&) = delete;
+
+  private:
+    static constexpr uint32_t all_masked = 0x1F80;
+    uint32_t before_;
+};
+
+// 2^-scale; beyond the limits every result is 0 or saturated anyway.
+inline f64 scale_factor(int scale) {
+    const s64 exponent = 1023 - s64{smaller(larger(scale, -1023), 1022)};
+    f64 factor;
+    const s64 bits = exponent << 52;
+    __builtin_memcpy(&factor, &bits, sizeof factor);
+    return factor;
+}
+
+// Within the range of an int
+struct TowardZero {
+    int operator()(f64 value) const { return static_cast<int>(value); }
+};
+struct NearestEven {
+    int operator()(f64 value) const {
+        return static_cast<int>((value + 6755399441055744.0) - 6755399441055744.0);
+    }
+};
+struct HalfAway {
+    int operator()(f64 value) const { return static_cast<int>(value + __builtin_copysign(0.5, value)); }
+};
+
+// Calls `body` with the rounding that a mode asks for.
+template <class Body> auto with_rounding(ZelRoundMode mode, const Body& body) {
+    if (mode == zelRoundZero) return body(TowardZero());
+    if (mode == zelRoundNearestEven) return body(NearestEven());
+    return body(HalfAway());
+}
+}
