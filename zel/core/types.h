@@ -20,6 +20,10 @@ using s64 = int64_t;
 using f32 = float;
 using f64 = double;
 
+template <bool first, class A, class B> struct Choice { using Type = A; };
+template <class A, class B> struct Choice<false, A, B> { using Type = B; };
+template <bool first, class A, class B> using Choose = typename Choice<first, A, B>::Type;
+
 template <class T> [[gnu::always_inline]] inline T* byte_offset(T* p, int64_t bytes) {
     return reinterpret_cast<T*>(reinterpret_cast<uintptr_t>(p) + static_cast<uintptr_t>(bytes));
 }
