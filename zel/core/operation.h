@@ -36,6 +36,27 @@ enum ZelRoundMode : int32_t { zelRoundZero, zelRoundNearestEven, zelRoundHalfAwa
 
 enum ZelHint : int32_t { zelHintNone, zelHintFast, zelHintAccurate };
 
+enum ZelInterpolation : int32_t {
+    zelInterNearest = 1,
+    zelInterLinear = 2,
+    zelInterCubic = 4,
+    zelInterCubicBC = 6,
+    zelInterSuper = 8,   // the mean of the covered area, to make pictures smaller
+    zelInterLanczos = 16,
+    zelInterSmoothEdge = INT32_MIN   // added to one of the others
+};
+
+// What a filter takes for samples beyond its source. The sides named are read as they lie in memory.
+enum ZelBorderType : int32_t {
+    zelBorderConstant = 0,
+    zelBorderReplicate = 1,
+    zelBorderInMemory = 6,   // all sides
+    zelBorderInMemoryTop = 0x10,
+    zelBorderInMemoryBottom = 0x20,
+    zelBorderInMemoryLeft = 0x40,
+    zelBorderInMemoryRight = 0x80
+};
+
 // Signatures that many operations share. Steps are the distances of rows in bytes.
 template <class Source, class Destination = Source>
 using OneSource = ZelStatus(const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi);

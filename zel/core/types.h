@@ -6,6 +6,10 @@ struct ZelSize {
     int width, height;
 };
 
+struct ZelPoint {
+    int x, y;
+};
+
 struct ZelRect {
     int x, y, width, height;
 };

@@ -164,6 +164,32 @@ template <class T> Vec<T> narrow(Wide<s32> v) {
     }
 }
 
+// The same for samples in memory, and in their order.
+inline Vec<s16> load_widened(const u8* p) {
+#ifdef __AVX2__
+    return Vec<s16>(_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))));
+#else
+    return Vec<s16>(_mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)), Integers{}));
+#endif
+}
+inline void store_narrowed(u8* p, Vec<s16> first, Vec<s16> second) {
+    const Integers packed = ZEL_MM(packus_epi16)(Integers(first), Integers(second));
+#ifdef __AVX2__
+    store(p, Vec<u8>(_mm256_permute4x64_epi64(packed, 0xD8)));   // packing keeps the 128-bit halves apart
+#else
+    store(p, Vec<u8>(packed));
+#endif
+}
+
+inline void store_narrowed(s16* p, Vec<s32> first, Vec<s32> second) {
+    const Integers packed = ZEL_MM(packs_epi32)(Integers(first), Integers(second));
+#ifdef __AVX2__
+    store(p, Vec<s16>(_mm256_permute4x64_epi64(packed, 0xD8)));
+#else
+    store(p, Vec<s16>(packed));
+#endif
+}
+
 // The samples of a and b in turns, in the order of widen.
 inline Wide<s16> interleaved(Vec<s16> a, Vec<s16> b) {
     return {Vec<s16>(ZEL_MM(unpacklo_epi16)(Integers(a), Integers(b))),

@@ -8,13 +8,6 @@
 #pragma once
 #include "zel/core/operation.h"
 
-enum ZelInterpolation : int32_t {
-    zelInterNearest = 1,
-    zelInterLinear = 2,
-    zelInterCubic = 4,
-    zelInterSmoothEdge = INT32_MIN   // added to one of the others
-};
-
 // (X, Y) = (c[0][0] x + c[0][1] y + c[0][2], c[1][0] x + c[1][1] y + c[1][2]) / (c[2][0] x + c[2][1] y +
 // c[2][2]). At levels above the portable one, linear interpolation rounds down, so that about half of the
 // pixels come out one lower than those of an affine warp: mind it where warped pixels are mixed with others.
