@@ -28,3 +28,11 @@ template <class Sample> class Image {
     std::unique_ptr<Sample, Release> samples_;
     Plane<Sample> plane_{};
 };
+
+struct Nv12Image {
+    explicit Nv12Image(ZelSize size) : luma(size), chroma({size.width / 2 * 2, size.height / 2}) {}
+    operator Nv12<uint8_t>() const { return {luma, chroma}; }
+    operator Nv12<const uint8_t>() const { return {luma, chroma}; }
+
+    Image<uint8_t> luma, chroma;
+};

@@ -13,6 +13,8 @@
 #include "engines/enhance/blend.h"
 #include "engines/enhance/denoise_chroma.h"
 #include "engines/enhance/denoise_luma.h"
+#include "engines/registration/register.h"
+#include "platform/parallel.h"
 
 namespace {
 constexpr char tag[] = "KO_QV_ULL_V2";
@@ -59,30 +61,41 @@ void mix_at_low_gain(Plane<const uint8_t> first, float gain, Plane<uint8_t> out)
 
 struct ko_qv_ull {
     ko_qv_ull(ZelSize frame_size, const UllTuning& t)
-        : size(frame_size),
-          tuning(t),
-          blended_luma(size),
-          blended_chroma({size.width / 2 * 2, size.height / 2}),
-          variance(blocks_of(size)) {}
+        : size(frame_size), tuning(t), blended(size), variance(blocks_of(size)) {}
 
-    void compose(std::span<const Frame> frames, float gain, Nv12<uint8_t> out) const;
+    void compose(std::span<const Frame> frames, float gain, Nv12<uint8_t> out);
+    std::vector<Frame> align(std::span<const Frame> frames);
 
     const ZelSize size;
     const UllTuning tuning;
     // Kept between calls
-    const Image<uint8_t> blended_luma, blended_chroma;
-    const Image<float> variance;
+    std::vector<Nv12Image> aligned;
+    Nv12Image blended;
+    Image<float> variance;
 };
 
-void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t> out) const {
+// The frames as the first one would show them, without those that moved too far. The host's stay as they are.
+std::vector<Frame> ko_qv_ull::align(std::span<const Frame> frames) {
+    const StepTimer step("ImageRegistration", 1);
+    while (aligned.size() + 1 < frames.size()) aligned.emplace_back(size);
+    const Pyramid reference = reference_pyramid(frames[0].luma);
+    std::vector<uint8_t> usable(frames.size());
+    parallel_for(static_cast<int>(frames.size()) - 1,
+                 [&](int i) { usable[i] = put_onto(reference, frames[i + 1], aligned[i]); });
+    std::vector<Frame> result{frames[0]};
+    for (size_t i = 0; i + 1 < frames.size(); ++i)
+        if (usable[i]) result.push_back(aligned[i]);
+    return result;
+}
+
+void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t> out) {
     const StepTimer timer("ULLCompose");
     const SensorNoise noise{tuning.noise_dev_slope * 1.52588e-5f, tuning.noise_dev_offset * 3.05176e-5f,
                             std::trunc(std::min(gain * 256, 65535.0f)) / 256};
-    const Nv12<uint8_t> blended{blended_luma, blended_chroma};
-    // Frames are taken as they lie, until the library can register them.
+    const std::vector<Frame> burst = align(frames);
     {
         const StepTimer step("WFB", 2);
-        blend(frames, BlendSettings(tuning.deghost_strength, noise), blended, variance);
+        blend(burst, BlendSettings(tuning.deghost_strength, noise), blended, variance);
     }
     {
         const StepTimer step("SFNR-Y", 3);

@@ -5,14 +5,6 @@
 #include "core/image.h"
 #include "tests/support/scene.h"
 
-struct Nv12Image {
-    explicit Nv12Image(ZelSize size) : luma(size), chroma({size.width / 2 * 2, size.height / 2}) {}
-    operator Nv12<uint8_t>() const { return {luma, chroma}; }
-    operator Nv12<const uint8_t>() const { return {luma, chroma}; }
-
-    Image<uint8_t> luma, chroma;
-};
-
 template <class Sample> bool operator==(const Image<Sample>& a, const Image<Sample>& b) {
     for (int y = 0; y < a->height; ++y)
         if (!std::equal(a->row(y), a->row(y) + a->width, b->row(y))) return false;
@@ -27,5 +19,7 @@ Image<Sample> picture_of(ZelSize size, const std::function<Sample(int x, int y)>
     return image;
 }
 
+Nv12Image rendered(ZelSize size, const Shot& shot, const std::function<Rgb(double x, double y)>& colour);
+Nv12Image flat(ZelSize size, uint8_t value);
 // A part of the still life, with noise.
 Nv12Image still_life(ZelSize size, float noise, uint32_t seed, double ball_x = -1000);

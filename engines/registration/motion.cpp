@@ -1,0 +1,30 @@
+#include "engines/registration/motion.h"
+
+#include <cmath>
+
+Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to) {
+    const Motion back{{1, 0, -from.x, 0, 1, -from.y, 0, 0, 1}}, forth{{1, 0, to.x, 0, 1, to.y, 0, 0, 1}};
+    return forth * motion * back;
+}
+
+Motion at_half_size(const Motion& motion) {
+    Motion half = motion;
+    half.c[2] /= 2, half.c[5] /= 2;
+    half.c[6] *= 2, half.c[7] *= 2;
+    return half;
+}
+
+Envelope::Envelope(ZelSize frame) : x(frame.width * 0.039f), y(frame.height * 0.039f) {}
+
+bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {
+    const Envelope margin(frame);
+    const float w = frame.width, h = frame.height;
+    const auto keeps = [&](float x, float y, float least_y, float most_y) {
+        const zel::Point p = motion(margin.x + x, margin.y + y);
+        // Comparisons with what is no number fail.
+        return p.x >= x && p.x <= x + 2 * margin.x && p.y >= least_y && p.y <= most_y;
+    };
+    const float bottom = h - 3 + 2 * margin.y;
+    return !(keeps(0, 0, 0, 2 * margin.y) && keeps(w, 0, 0, 2 * margin.y) && keeps(0, h, h, bottom) &&
+             keeps(w, h, h, bottom));
+}

@@ -1,0 +1,20 @@
+// How a frame moved against its reference.
+#pragma once
+#include "zel/warp/geometry.h"
+
+// Takes a point of the reference to where the other frame shows it.
+using Motion = zel::Transform;
+inline constexpr Motion no_motion{{1, 0, 0, 0, 1, 0, 0, 0, 1}};
+
+// Between planes whose pictures begin at `from` and `to` instead of 0, 0
+Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to);
+// For planes of half the size, as chroma's
+Motion at_half_size(const Motion& motion);
+
+// How far a corner may move: 3.9 % of each side. Frames are padded by that much before they are warped.
+struct Envelope {
+    float x, y;
+    explicit Envelope(ZelSize frame);
+};
+// Whether a motion takes a corner further than that, or is none. Frames below 77 lines always exceed theirs.
+bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion);
