@@ -1,35 +1,236 @@
 #include "core/convert.h"
 
-#include <vector>
+#include <algorithm>
+#include <cstring>
 
+#include "core/colour.h"
 #include "core/error.h"
+#include "core/image.h"
 #include "zel/image/copy_convert/operations.h"
 
+static bool same(ZelSize a, ZelSize b) { return a.width == b.width && a.height == b.height; }
+static bool is_rgb(Layout layout) { return layout >= Layout::rgb; }
+static bool has_chroma_in_turns(Layout layout) { return layout == Layout::nv12 || layout == Layout::yuv422; }
+
 void copy(Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    check(zelImgCopy_8u_c1(src.data, src.stride, dst.data, dst.stride, src.size()));
+    if (src.data != dst.data) check(zelImgCopy_8u_c1(src.data, src.stride, dst.data, dst.stride, src.size()));
 }
-void copy(Nv12<const uint8_t> src, Nv12<uint8_t> dst) {
-    copy(src.luma, dst.luma);
-    copy(src.chroma, dst.chroma);
+void copy(const View<const uint8_t>& src, const View<uint8_t>& dst) {
+    require(src.layout == dst.layout && src.sample_size == dst.sample_size,
+            "Frame format of the both frames should be the same.");
+    require(src.size.width == dst.size.width, "Width of the both frames should be the same.");
+    require(src.size.height == dst.size.height, "Height of the both frames should be the same.");
+    for (int i = 0; i < 3 && src.planes[i].data; ++i) copy(src.planes[i], dst.planes[i]);
 }
 
-static int nearest(int i, int dst_length, int src_length) {
-    return static_cast<int>((i + 0.5) * (static_cast<double>(src_length) / dst_length) - 1e-10);
+namespace {
+// The compiler makes vector code for each pair of steps.
+template <int from_step, int to_step> void copy_row(const uint8_t* from, uint8_t* to, int count) {
+    for (int x = 0; x < count; ++x) to[x * to_step] = from[x * from_step];
 }
-
-template <int channels> static void scale_nearest(Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    const int src_pixels = src.width / channels, dst_pixels = dst.width / channels;
-    std::vector<int> columns(dst_pixels);
-    for (int x = 0; x < dst_pixels; ++x) columns[x] = nearest(x, dst_pixels, src_pixels) * channels;
-    for (int y = 0; y < dst.height; ++y) {
-        const uint8_t* const from = src.row(nearest(y, dst.height, src.height));
-        uint8_t* to = dst.row(y);
-        for (int column : columns)
-            for (int channel = 0; channel < channels; ++channel) *to++ = from[column + channel];
+void copy_row(const uint8_t* from, int from_step, uint8_t* to, int to_step, int count) {
+    if (from_step == 1 && to_step == 1)
+        memcpy(to, from, count);
+    else if (from_step == 2 && to_step == 1)
+        copy_row<2, 1>(from, to, count);
+    else
+        for (int x = 0; x < count; ++x) to[x * to_step] = from[x * from_step];
+}
+void double_row(const uint8_t* from, int from_width, uint8_t* to, int width) {
+    for (int x = 0; x < width; ++x) to[x] = from[std::min(x / 2, from_width - 1)];
+}
+void halve_rows(const uint8_t* above, const uint8_t* below, uint8_t* to, int width) {
+    for (int x = 0; x < width; ++x)
+        to[x] = (above[2 * x] + above[2 * x + 1] + below[2 * x] + below[2 * x + 1]) >> 2;
+}
+void join_rows(const uint8_t* u, const uint8_t* v, uint8_t* to, int width) {
+    for (int x = 0; x < width; ++x) {
+        to[2 * x] = u[x];
+        to[2 * x + 1] = v[x];
     }
 }
 
-void scale_nearest(Nv12<const uint8_t> src, Nv12<uint8_t> dst) {
-    scale_nearest<1>(src.luma, dst.luma);
-    scale_nearest<2>(src.chroma, dst.chroma);
+// U and V in turns, as if they were of one kind
+template <class Byte> Channel<Byte> chroma_in_turns(const View<Byte>& view) {
+    if (view.layout == Layout::nv12) return {view.planes[1], 1};
+    const Plane<Byte>& packed = view.planes[0];
+    return {{packed.data + 1, view.size.width, view.size.height, packed.stride}, 2};
+}
+}
+
+void copy(const Channel<const uint8_t>& from, const Channel<uint8_t>& to) {
+    for (int y = 0; y < to.height; ++y) {
+        const int source_y = from.height == to.height  ? y
+                             : from.height > to.height ? 2 * y
+                                                       : std::min(y / 2, from.height - 1);
+        const uint8_t* const row = from.row(source_y);
+        if (from.width >= 2 * to.width)
+            halve_rows(row, from.row(source_y + 1), to.row(y), to.width);
+        else if (2 * from.width <= to.width)
+            double_row(row, from.width, to.row(y), to.width);
+        else
+            copy_row(row, from.step, to.row(y), to.step, std::min(from.width, to.width));
+    }
+}
+
+static void convert_chroma(const View<const uint8_t>& src, const View<uint8_t>& dst) {
+    const auto from = channels_of(src);
+    const auto to = channels_of(dst);
+    if (src.layout == Layout::grey) {
+        for (const Plane<uint8_t>& plane : {dst.planes[1], dst.planes[2]})
+            for (int y = 0; y < plane.height; ++y) memset(plane.row(y), 0, plane.width);
+    } else if (has_chroma_in_turns(src.layout) && has_chroma_in_turns(dst.layout)) {
+        copy(chroma_in_turns(src), chroma_in_turns(dst));
+        // The last column of an odd number ends with half a pair: U, as its neighbour's.
+        if (dst.layout == Layout::yuv422 && dst.size.width % 2)
+            for (int y = 0; y < dst.size.height; ++y) {
+                uint8_t* const end = dst.planes[0].row(y) + dst.planes[0].width;
+                end[-1] = end[-5];
+            }
+    } else if (dst.layout == Layout::nv12) {
+        for (int y = 0; y < to[1].height; ++y)
+            join_rows(from[1].row(y), from[2].row(y), dst.planes[1].row(y), to[1].width);
+    } else {
+        for (int i = 1; i < 3; ++i) copy(from[i], to[i]);
+    }
+}
+
+void convert(const View<const uint8_t>& source, const View<uint8_t>& dst) {
+    // In place, planes that would be overwritten before they are read are set aside.
+    Image<uint8_t> aside[3];
+    View<const uint8_t> src = source;
+    for (int i = 0; i < 3 && source.planes[0].data == dst.planes[0].data && src.planes[i].data; ++i) {
+        const Plane<const uint8_t> from = src.planes[i];
+        const Plane<uint8_t>& to = dst.planes[i];
+        if (from.data == to.data && from.width == to.width && from.stride == to.stride) continue;
+        aside[i] = Image<uint8_t>(from.size());
+        copy(from, aside[i]);
+        src.planes[i] = aside[i];
+    }
+
+    if (src.layout == dst.layout) return copy(src, dst);
+    if (is_rgb(src.layout) && !is_rgb(dst.layout)) return rgb_to_yuv(src, dst);
+    if (is_rgb(dst.layout)) {
+        if (!is_rgb(src.layout))
+            yuv_to_rgb(src, dst);
+        else
+            for (int i = 0; i < 3; ++i) copy(channels_of(src)[i], channels_of(dst)[i]);
+        if (dst.layout == Layout::rgb || dst.layout == Layout::rgb24) return;
+        for (int y = 0; y < dst.size.height; ++y)
+            for (int x = 0; x < dst.size.width; ++x) dst.planes[0].row(y)[4 * x + 3] = 255;
+        return;
+    }
+    copy(channels_of(src)[0], channels_of(dst)[0]);
+    convert_chroma(src, dst);
+}
+
+View<uint8_t> part(const View<uint8_t>& picture, ZelRect part) {
+    View<uint8_t> result{picture.layout, picture.sample_size, {part.width, part.height}, {}};
+    const ZelSize before{part.x, part.y};
+    for (int i = 0; i < 3 && picture.planes[i].data; ++i) {
+        const auto [left, above] = plane_shape(picture.layout, picture.sample_size, before, i);
+        const auto [row_bytes, rows] = plane_shape(picture.layout, picture.sample_size, result.size, i);
+        result.planes[i] =
+            picture.planes[i].part({static_cast<int>(left), above, static_cast<int>(row_bytes), rows});
+    }
+    return result;
+}
+View<uint8_t> centre(const View<uint8_t>& picture, ZelSize size) {
+    const int mask = has_shared_colour(picture.layout) ? ~1 : ~0;
+    return part(picture, {(picture.size.width - size.width) / 2 & mask,
+                          (picture.size.height - size.height) / 2 & mask, size.width, size.height});
+}
+
+namespace {
+// For each format of the destination, the formats that are converted to it
+constexpr unsigned from(std::initializer_list<int> formats) {
+    unsigned mask = 0;
+    for (int format : formats) mask |= 1u << format;
+    return mask;
+}
+constexpr unsigned frame_sources[] = {
+    from({0, 1, 3, 5}), from({0, 1, 2, 3}), from({1, 2, 4}), 0, from({2}), from({0}), 0, 0, 0, 0, 0};
+constexpr unsigned host_buffer_sources[] = {from({0, 1, 3, 6}),
+                                            from({0, 1, 2, 3}),
+                                            from({1, 2, 5}),
+                                            0,
+                                            0,
+                                            from({2}),
+                                            from({0}),
+                                            0,
+                                            0,
+                                            0,
+                                            0,
+                                            0,
+                                            0,
+                                            0,
+                                            0};
+constexpr unsigned qv_frame_sources[] = {0,
+                                         0,
+                                         0,
+                                         from({4, 7, 8, 9}),
+                                         from({0, 3, 4, 5}),
+                                         from({0, 4, 5}),
+                                         0,
+                                         from({3, 8, 9}),
+                                         from({3, 4, 7, 9}),
+                                         from({3, 7, 8})};
+
+bool fits(ZelSize inner, ZelSize outer) { return inner.width <= outer.width && inner.height <= outer.height; }
+
+template <class Record> void convert(const Record* src, Record* dst, const unsigned* sources) {
+    require(src && dst, "Invalid input arguments.");
+    View<uint8_t> from = view_of(*src);
+    const View<uint8_t> to = view_of(*dst);
+    require(sources[dst->format] >> src->format & 1, "Conversion from specified input format not supported");
+    const bool between_nv12_and_planar = from.layout != to.layout &&
+                                         std::min(from.layout, to.layout) == Layout::nv12 &&
+                                         std::max(from.layout, to.layout) == Layout::yuv420;
+    const bool exact = std::is_same_v<Record, ko_qv_frame> || between_nv12_and_planar;
+    require(exact ? same(from.size, to.size) : fits(from.size, to.size), "Invalid input arguments.");
+    // Frames and host buffers hold red in byte 0 when they are written, and in byte 2 when they are read.
+    if (from.layout == Layout::rgba) from.layout = Layout::bgra;
+    convert(from, part(to, {0, 0, from.size.width, from.size.height}));
+}
+}
+
+int32_t ko_convert_frame(const ko_frame* src, ko_frame* dst) {
+    return guarded("KO_QV_FRAME", [&] { convert(src, dst, frame_sources); }) ? -1 : 0;
+}
+int32_t ko_qv_convert_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst) {
+    return guarded("KO_QV_FRAME", [&] { convert(src, dst, qv_frame_sources); }) ? -1 : 0;
+}
+int32_t ko_qv_convert_host_buffer_no_alloc(const ko_qv_host_buffer* src, ko_qv_host_buffer* dst) {
+    return guarded("KO_QV_LOGGER", [&] { convert(src, dst, host_buffer_sources); }) ? -1 : 0;
+}
+
+ko_frame* ko_clone_frame(const ko_frame* src, int32_t format) {
+    ko_frame* const clone = src ? ko_alloc_frame(src->width, src->height, format) : nullptr;
+    if (clone && !ko_convert_frame(src, clone)) return clone;
+    ko_free_frame(clone);
+    return nullptr;
+}
+ko_qv_host_buffer* ko_qv_convert_host_buffer(const ko_qv_host_buffer* src, int32_t format) {
+    if (!src) return nullptr;
+    const int pixel_bytes = format == ko_qv_host_buffer_format_rgba32          ? 4
+                            : format == ko_qv_host_buffer_format_yuv422_packed ? 2
+                                                                               : 1;
+    const int stride = int64_t{src->width} * pixel_bytes <= src->stride ? src->stride : 0;
+    ko_qv_host_buffer* const made = ko_qv_alloc_host_buffer(src->width, src->height, stride, format);
+    if (made && !ko_qv_convert_host_buffer_no_alloc(src, made)) return made;
+    ko_qv_free_host_buffer(made);
+    return nullptr;
+}
+
+int32_t ko_qv_crop_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst) {
+    return guarded("KO_QV_FRAME",
+                   [&] {
+                       require(src && dst && src->format == dst->format,
+                               "Frame format of the both frames should be the same.");
+                       const View<uint8_t> from = view_of(*src), to = view_of(*dst);
+                       require(fits(to.size, from.size), "Invalid input arguments.");
+                       copy(centre(from, to.size), to);
+                   })
+               ? 1
+               : 0;
 }

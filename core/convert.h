@@ -1,9 +1,31 @@
-// Pictures of one layout or size from those of another.
+// Pictures of one layout from those of another.
 #pragma once
+#include "core/frame.h"
 #include "core/view.h"
 
 void copy(Plane<const uint8_t> src, Plane<uint8_t> dst);
-void copy(Nv12<const uint8_t> src, Nv12<uint8_t> dst);
+void copy(const View<const uint8_t>& src, const View<uint8_t>& dst);   // of one layout and size
 
-// Each pixel is the one of the source that lies nearest.
-void scale_nearest(Nv12<const uint8_t> src, Nv12<uint8_t> dst);
+// Samples of one kind, where one picture may have twice as many in a row, a column or both. Four become their
+// mean, rounded down.
+void copy(const Channel<const uint8_t>& src, const Channel<uint8_t>& dst);
+
+// For samples of one byte and pictures of one size, also in place. Grey pictures get colour 0, not 128.
+// Packed 4:2:2 keeps the colour of its even rows.
+void convert(const View<const uint8_t>& src, const View<uint8_t>& dst);
+
+// Where colour is shared, a part starts on an even column and row.
+View<uint8_t> part(const View<uint8_t>& picture, ZelRect part);
+View<uint8_t> centre(const View<uint8_t>& picture, ZelSize size);
+
+// The host's records are checked first, and some pairs of formats refused. 0, or -1 with nothing written.
+int32_t ko_convert_frame(const ko_frame* src, ko_frame* dst);   // dst may be larger
+int32_t ko_qv_convert_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst);
+int32_t ko_qv_convert_host_buffer_no_alloc(const ko_qv_host_buffer* src, ko_qv_host_buffer* dst);
+
+// A new picture in that format, or null
+ko_frame* ko_clone_frame(const ko_frame* src, int32_t format);
+ko_qv_host_buffer* ko_qv_convert_host_buffer(const ko_qv_host_buffer* src, int32_t format);
+
+// Fills dst with the middle of src. 0, or 1 with nothing written.
+int32_t ko_qv_crop_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst);

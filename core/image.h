@@ -1,4 +1,4 @@
-// A plane that owns its samples. Its rows start at multiples of 64 bytes.
+// Planes and pictures that own their samples. Rows start at multiples of 64 bytes.
 #pragma once
 #include <memory>
 #include <new>
@@ -35,4 +35,25 @@ struct Nv12Image {
     operator Nv12<const uint8_t>() const { return {luma, chroma}; }
 
     Image<uint8_t> luma, chroma;
+};
+
+// Of any layout
+class Picture {
+  public:
+    Picture(Layout layout, ZelSize size, int sample_size = 1) : view_{layout, sample_size, size, {}} {
+        for (int i = 0; i < 3; ++i) {
+            const auto [row_bytes, rows] = plane_shape(layout, sample_size, size, i);
+            if (row_bytes > INT32_MAX) throw std::bad_alloc();
+            if (row_bytes) planes_[i] = Image<uint8_t>({static_cast<int>(row_bytes), rows});
+            view_.planes[i] = planes_[i];
+        }
+    }
+
+    operator View<uint8_t>() const { return view_; }
+    operator View<const uint8_t>() const { return view_; }
+    const View<uint8_t>* operator->() const { return &view_; }
+
+  private:
+    Image<uint8_t> planes_[3];
+    View<uint8_t> view_;
 };

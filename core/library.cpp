@@ -1,5 +1,7 @@
+#include "core/convert.h"
 #include "core/frame.h"
 #include "core/log.h"
+#include "core/scale.h"
 
 // Entries that this version can't fill yet say so.
 static ko_qv_err missing(const char* function) {
@@ -29,13 +31,6 @@ ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context*, int32_t, int32_t
 }
 ko_qv_err ko_qv_vhdr_v2_uninit(ko_qv_vhdr*) { return missing(__func__); }
 ko_qv_err ko_qv_vhdr_v2_compose(ko_qv_vhdr*, ko_frame*, const ko_frame*, const ko_vhdr_config*) {
-    return missing(__func__);
-}
-
-static ko_qv_frame* ko_qv_alloc_qv_frame(int32_t, int32_t, int32_t) { return missing(__func__), nullptr; }
-static void ko_qv_free_qv_frame(ko_qv_frame*) { missing(__func__); }
-static int32_t ko_qv_convert_qv_frame(const ko_qv_frame*, ko_qv_frame*) { return missing(__func__), -1; }
-static int32_t ko_qv_scale_frame(const ko_qv_frame*, ko_qv_frame*, int32_t, int32_t) {
     return missing(__func__);
 }
 

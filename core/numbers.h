@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 
 // From y0 at x0 to y1 at x1, and no further.
 inline float ko_qv_map_clamped_linear(float x0, float x1, float y0, float y1, float x) {
@@ -17,3 +18,9 @@ inline float ko_qv_map_clamped_log(float x0, float x1, float y0, float y1, float
 // To the nearest number, halves to even. |value| is below 2^22; the compiler makes vector code of it.
 inline int round_to_int(float value) { return static_cast<int>((value + 12582912.0f) - 12582912.0f); }
 inline uint8_t round_to_byte(float value) { return std::clamp(round_to_int(value), 0, 255); }
+
+// value / 2^shift, rounded the same way
+inline int64_t ko_qv_round_shift(int64_t value, int shift) {
+    if (shift == 0) return value;
+    return (value + (int64_t{1} << (shift - 1)) - 1 + (value >> shift & 1)) >> shift;
+}

@@ -3,11 +3,13 @@
 
 #include "core/configuration.h"
 #include "core/convert.h"
+#include "core/dump.h"
 #include "core/error.h"
 #include "core/frame.h"
 #include "core/image.h"
 #include "core/log.h"
 #include "core/numbers.h"
+#include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
 #include "engines/enhance/blend.h"
@@ -47,6 +49,15 @@ UllTuning tuning_from(const ko_qv_binary_data* container) {
 }
 
 using Frame = Nv12<const uint8_t>;
+using Views = std::vector<View<const uint8_t>>;
+
+// Bits of the dump mask. With any of them, the stages' results are written, too.
+enum : uint32_t {
+    dump_input = 0x1,
+    dump_input_postview = 0x2,
+    dump_output = 0x100,
+    dump_output_postview = 0x200
+};
 
 // Up to a gain of 8 the first frame's own luma shows, from 16 on the composed one.
 void mix_at_low_gain(Plane<const uint8_t> first, float gain, Plane<uint8_t> out) {
@@ -93,19 +104,23 @@ void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t>
     const SensorNoise noise{tuning.noise_dev_slope * 1.52588e-5f, tuning.noise_dev_offset * 3.05176e-5f,
                             std::trunc(std::min(gain * 256, 65535.0f)) / 256};
     const std::vector<Frame> burst = align(frames);
+    ko_qv_log_ko_frame("INPUT_WARPED", Views(burst.begin(), burst.end()));
     {
         const StepTimer step("WFB", 2);
         blend(burst, BlendSettings(tuning.deghost_strength, noise), blended, variance);
     }
+    ko_qv_log_ko_frame("WFB_OUT", {Frame(blended)});
     {
         const StepTimer step("SFNR-Y", 3);
         denoise_luma(blended.luma, variance, DenoiseLumaSettings(tuning.luma_nr_strength), out.luma);
     }
+    ko_qv_log_ko_frame("SFNR_Y_OUT", {Frame{out.luma, blended.chroma}});
     {
         const StepTimer step("SFNR-UV", 4);
         const DenoiseChromaSettings settings(tuning.chroma_nr_strength, tuning.enhancement_strength, noise);
         denoise_chroma({out.luma, blended.chroma}, variance, settings, out.chroma);
     }
+    ko_qv_log_ko_frame("SFNR_UV_OUT", {out});
     // Contrast and detail stay as they are, until the library can enhance them.
     mix_at_low_gain(frames[0].luma, gain, out.luma);
 }
@@ -149,26 +164,35 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
         const auto same = [](ZelSize a, ZelSize b) { return a.width == b.width && a.height == b.height; };
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
-        std::vector<Frame> inputs;
+        std::vector<Frame> inputs, small_inputs;
         for (int i = 0; i < count; ++i) {
             inputs.push_back(nv12_view(frames[i]));
             require(same(inputs[i].luma.size(), ull->size),
                     "All input and output frames should be of the same dimensions");
-            require(same(nv12_view(postviews[i]).luma.size(), small.luma.size()),
+            small_inputs.push_back(nv12_view(postviews[i]));
+            require(same(small_inputs[i].luma.size(), small.luma.size()),
                     "All input and output post-view frames should be of the same dimensions");
         }
+
+        const uint32_t dumps = ko_qv_log_get_dump_mask();
+        if (dumps) ko_qv_log_update_timestamp();
+        if (dumps & dump_input) ko_qv_log_ko_frame("INPUT", Views(inputs.begin(), inputs.end()));
+        if (dumps & dump_input_postview)
+            ko_qv_log_ko_frame("INPUT_PV", Views(small_inputs.begin(), small_inputs.end()));
 
         const ko_qv_err status =
             ull->tuning.level ? guarded(
                                     tag, [&] { ull->compose(inputs, gain, picture); }, "ko_qv_ull_compose")
                               : KO_QV_ERR_NONE;
         if (ull->tuning.level && !status) {
-            scale_nearest(picture, small);
+            scale(picture, small, zelInterNearest);
         } else {
             LOG_INFO(tag, "Bypassing ULL.");
             copy(inputs[0], picture);
-            copy(nv12_view(postviews[0]), small);
+            copy(small_inputs[0], small);
         }
+        if (dumps & dump_output) ko_qv_log_ko_frame("OUTPUT", {picture});
+        if (dumps & dump_output_postview) ko_qv_log_ko_frame("OUTPUT_PV", {small});
         return status;
     });
 }

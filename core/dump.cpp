@@ -1,0 +1,167 @@
+#include "core/dump.h"
+
+#include <cstdio>
+#include <memory>
+
+#include "core/colour.h"
+#include "core/configuration.h"
+#include "core/convert.h"
+#include "core/error.h"
+#include "core/image.h"
+#include "core/log.h"
+#include "core/numbers.h"
+
+namespace {
+constexpr char tag[] = "KO_QV_LOGGER";
+
+class File {
+  public:
+    File(const std::string& path) : file_(fopen(path.c_str(), "wb"), fclose) {
+        if (!file_) fail(("Failed to open file " + path).c_str());
+    }
+    void write(const void* bytes, size_t count) {
+        if (fwrite(bytes, 1, count, file_.get()) != count) fail("Failed to write to file.");
+    }
+    void write(const std::string& text) { write(text.data(), text.size()); }
+    void close() {   // what is still buffered may not fit on the disk
+        if (fclose(file_.release())) fail("Failed to write to file.");
+    }
+
+  private:
+    [[noreturn]] static void fail(const char* sentence) { throw Error(KO_QV_ERR_GENERAL, sentence); }
+    std::unique_ptr<FILE, int (*)(FILE*)> file_;
+};
+
+void write_planes(File& file, const View<const uint8_t>& picture) {
+    for (const Plane<const uint8_t>& plane : picture.planes)
+        for (int y = 0; y < plane.height; ++y) file.write(plane.row(y), plane.width);
+}
+
+Picture as_planar_420(const View<const uint8_t>& picture) {
+    Picture planar(Layout::yuv420, picture.size);
+    convert(picture, planar);
+    return planar;
+}
+
+enum class Depth { of_8_bits, of_16_bits };
+
+void write_pnm(const std::string& path, const View<const uint8_t>& picture, int shift, Depth depth) {
+    const int channels = picture.layout == Layout::grey ? 1 : 3;
+    const auto [width, height] = picture.size;
+    File file(path);
+    file.write("P" + std::to_string(channels == 1 ? 5 : 6) + "\n" + std::to_string(width) + " " +
+               std::to_string(height) + " " + (depth == Depth::of_8_bits ? "255" : "65535") + "\n");
+    std::vector<uint8_t> row;
+    for (int y = 0; y < height; ++y) {
+        row.clear();
+        for (int x = 0; x < width; ++x)
+            for (int i = 0; i < channels; ++i) {
+                const uint8_t* const at = picture.planes[i].row(y) + x * picture.sample_size;
+                const int sample = picture.sample_size == 1 ? *at : at[0] | at[1] << 8;
+                if (depth == Depth::of_16_bits) row.push_back(static_cast<uint8_t>(sample >> 8));
+                row.push_back(static_cast<uint8_t>(
+                    depth == Depth::of_16_bits ? sample
+                                               : std::min<int64_t>(ko_qv_round_shift(sample, shift), 255)));
+            }
+        file.write(row.data(), row.size());
+    }
+    file.close();
+}
+
+bool is_on() { return ko_qv_log_get_dump_mask() && ko_qv_log_get_dump_dir(); }
+
+std::string path_of(const char* name, ZelSize size, const std::string& end) {
+    return std::string(ko_qv_log_get_dump_dir()) + "/IMG_" + ko_qv_log_get_timestamp() + "_" + name + "_" +
+           std::to_string(size.width) + "x" + std::to_string(size.height) + end;
+}
+
+void log_pnm(const char* name, View<const uint8_t> picture, int shift, Depth depth, const char* extension) {
+    if (!is_on()) return;
+    guarded(tag, [&] {
+        Picture rgb(Layout::rgb, picture.size);
+        const bool one_byte = picture.sample_size == 1;
+        if (one_byte && (picture.layout == Layout::nv12 || picture.layout == Layout::yuv420)) {
+            ko_qv_yuv420_to_rgb(picture, rgb);
+            picture = rgb;
+        }
+        require(
+            picture.sample_size <= 2 && (picture.layout == Layout::grey || picture.layout == Layout::yuv444 ||
+                                         picture.layout == Layout::rgb),
+            "Unsupported frame format");
+        write_pnm(path_of(name, picture.size, extension), picture, shift, depth);
+    });
+}
+}
+
+void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>& pictures) {
+    if (!is_on()) return;
+    for (size_t i = 0; i < pictures.size(); ++i)
+        guarded(tag, [&] {
+            const View<const uint8_t>& picture = pictures[i];
+            const bool grey = picture.layout == Layout::grey;
+            require(picture.sample_size == 1 && picture.layout <= Layout::yuv420, "Unsupported frame format");
+            char number[16] = "";
+            if (pictures.size() > 1) snprintf(number, sizeof number, "_%02d", static_cast<int>(i + 1));
+            File file(path_of(name, picture.size, (grey ? "_P400" : "_P420") + std::string(number) + ".yuv"));
+            write_planes(file, grey ? picture : as_planar_420(picture));
+            file.close();
+        });
+}
+
+void ko_qv_log_pgm_frame(const char* name, const View<const uint8_t>& picture, int shift) {
+    log_pnm(name, picture, shift, Depth::of_8_bits, ".pgm");
+}
+void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift) {
+    log_pnm(name, picture, shift, Depth::of_8_bits, ".ppm");
+}
+void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture) {
+    log_pnm(name, picture, 0, Depth::of_16_bits, ".ppm");
+}
+
+void ko_qv_log_gamma(std::span<const uint16_t> table) {
+    if (!is_on()) return;
+    guarded(tag, [&] {
+        std::string text = "# gamma = {\n";
+        for (size_t i = 0; i < table.size() / 16 * 16; ++i) {
+            char value[16];
+            snprintf(value, sizeof value, "%8d,", table[i]);
+            text += (i % 16 ? "" : "#   ") + std::string(value) + (i % 16 == 15 ? "\n" : "");
+        }
+        text += "# };\n\n";
+        for (uint16_t value : table) text += std::to_string(value) + "\n";
+        File file(std::string(ko_qv_log_get_dump_dir()) + "/gamma_" + ko_qv_log_get_timestamp() + ".log");
+        file.write(text);
+        file.close();
+    });
+}
+
+int ko_write_to_file(const View<const uint8_t>& picture, const std::string& path) {
+    return guarded("KO_QV_FRAME",
+                   [&] {
+                       File file(path);
+                       write_planes(file, picture);
+                       file.close();
+                   })
+               ? -1
+               : 0;
+}
+
+int ko_qv_write_to_file_with_ftrn(const View<const uint8_t>& picture, const std::string& path,
+                                  const std::array<uint32_t, 7>& words) {
+    return guarded(tag,
+                   [&] {
+                       require(picture.sample_size == 1 &&
+                                   (picture.layout == Layout::nv12 || picture.layout == Layout::yuv420),
+                               "A frame format isn't supported.");
+                       std::string trailer = "FTRNV2";
+                       for (uint32_t word : words)
+                           for (int shift = 0; shift < 32; shift += 8)
+                               trailer += static_cast<char>(word >> shift);
+                       File file(path);
+                       write_planes(file, as_planar_420(picture));
+                       file.write(trailer);
+                       file.close();
+                   })
+               ? -1
+               : 0;
+}

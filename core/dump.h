@@ -1,0 +1,30 @@
+// Pictures for debugging, in the folder and with the time that the log gives them. Nothing is written unless
+// the configuration has a `dump` mask. Failures are logged, and never the caller's.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/view.h"
+
+// IMG_<time>_<name>_<width>x<height>_P420.yuv, P400 for luma alone. Several pictures are numbered from _01
+// on. NV12 is written as planar 4:2:0.
+void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>& pictures);
+
+// One plane as .pgm, planes of colour as .ppm. Samples of 16 bits are divided by 2^shift and cut off at 255.
+void ko_qv_log_pgm_frame(const char* name, const View<const uint8_t>& picture, int shift = 0);
+void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift = 0);
+void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture);   // all 16 bits
+
+// gamma_<time>.log
+void ko_qv_log_gamma(std::span<const uint16_t> table);
+
+// The writers return 0, or -1 on failure.
+
+// Rows of the planes, one after the other, without what lies between them
+int ko_write_to_file(const View<const uint8_t>& picture, const std::string& path);
+
+// As planar 4:2:0, followed by "FTRNV2" and the words. No file for other layouts than NV12 and planar 4:2:0.
+int ko_qv_write_to_file_with_ftrn(const View<const uint8_t>& picture, const std::string& path,
+                                  const std::array<uint32_t, 7>& words);

@@ -1,0 +1,217 @@
+#include "core/scale.h"
+
+#include <numeric>
+
+#include "core/convert.h"
+#include "core/error.h"
+#include "core/frame.h"
+#include "zel/resize/operations.h"
+
+namespace {
+constexpr char tag[] = "KO_QV_WARP_ENGINE_REF";
+
+// An interpolation as the operations have it, the ones without a border as if they took one.
+template <class Sample> struct Resize {
+    ZelInterpolation interpolation;
+    ZelStatus (*init)(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t* init_buffer);
+    ResizeTileWithBorder<Sample>* run;
+};
+template <ZelResizeInit init> ZelStatus simple_init(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t*) {
+    return init(src, dst, spec);
+}
+template <class Sample, ResizeTile<Sample> run>
+ZelStatus without_border(const Sample* src, int src_step, Sample* dst, int dst_step, ZelPoint offset,
+                         ZelSize tile, int, const Sample*, const ZelResizeSpec* spec, uint8_t* buffer) {
+    return run(src, src_step, dst, dst_step, offset, tile, spec, buffer);
+}
+constexpr Resize<uint8_t> resizes_8u[] = {
+    {zelInterNearest, simple_init<zelImgResizeNearestInit_8u>,
+     without_border<uint8_t, zelImgResizeNearest_8u_c1>},
+    {zelInterLinear, simple_init<zelImgResizeLinearInit_8u>, zelImgResizeLinear_8u_c1},
+};
+constexpr Resize<uint16_t> resizes_16u[] = {
+    {zelInterNearest, simple_init<zelImgResizeNearestInit_16u>,
+     without_border<uint16_t, zelImgResizeNearest_16u_c1>},
+    {zelInterLinear, simple_init<zelImgResizeLinearInit_16u>, zelImgResizeLinear_16u_c1},
+};
+
+void* allocated(std::vector<uint8_t>& memory, int bytes) { return memory.resize(bytes), memory.data(); }
+
+template <class Sample, size_t count>
+void resize(const Resize<Sample> (&resizes)[count], ZelResizeGetSize get_size, Plane<const Sample> src,
+            Plane<Sample> dst, ZelInterpolation interpolation, int border) {
+    const auto known = std::find_if(std::begin(resizes), std::end(resizes), [&](const Resize<Sample>& r) {
+        return r.interpolation == interpolation;
+    });
+    require(known != std::end(resizes), "Invalid interpolation type!");
+    int spec_size, init_size, buffer_size;
+    std::vector<uint8_t> spec_memory, init_buffer, buffer;
+    check(get_size(src.size(), dst.size(), interpolation, 0, &spec_size, &init_size));
+    ZelResizeSpec* const spec = static_cast<ZelResizeSpec*>(allocated(spec_memory, spec_size));
+    init_buffer.resize(init_size);
+    check(known->init(src.size(), dst.size(), spec, init_buffer.data()));
+    check(zelImgResizeGetBufferSize(spec, dst.size(), 1, &buffer_size));
+    buffer.resize(buffer_size);
+    check(known->run(src.data, src.stride, dst.data, dst.stride, {0, 0}, dst.size(), border, nullptr, spec,
+                     buffer.data()));
+}
+
+// Calls `body` for each kind of sample, which is a plane to it.
+template <class Body>
+void for_each_plane(const View<const uint8_t>& src, const View<uint8_t>& dst, const Body& body) {
+    require(src.layout == dst.layout, "Formats of input and output frame differs!");
+    require(src.sample_size == 1 && src.layout <= Layout::rgb, "Frame format for scaling unsupported!");
+    const auto from = channels_of(src);
+    const auto to = channels_of(dst);
+    for (int i = 0; i < 3 && from[i].data; ++i) {
+        if (from[i].step == 1) {
+            body(from[i], to[i], i);
+            continue;
+        }
+        const Image<uint8_t> alone(from[i].size()), scaled(to[i].size());
+        copy(from[i], {alone, 1});
+        body(alone, scaled, i);
+        copy({scaled, 1}, to[i]);
+    }
+}
+}
+
+void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpolation interpolation,
+                        ZelBorderType border) {
+    resize(resizes_8u, zelImgResizeGetSize_8u, src, dst, interpolation, border);
+}
+void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInterpolation interpolation,
+                        ZelBorderType border) {
+    resize(resizes_16u, zelImgResizeGetSize_16u, src, dst, interpolation, border);
+}
+
+void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation) {
+    for_each_plane(src, dst, [&](Plane<const uint8_t> from, Plane<uint8_t> to, int) {
+        ko_qv_resize_plane(from, to, interpolation);
+    });
+}
+
+namespace {
+ZelInterpolation operation_for(int32_t interpolation) {
+    constexpr ZelInterpolation known[] = {zelInterNearest, {}, zelInterLinear, zelInterCubicBC, zelInterSuper,
+                                          zelInterLanczos};
+    require(interpolation >= 0 && interpolation <= ko_qv_interpolation_lanczos &&
+                interpolation != ko_qv_interpolation_table,
+            "Invalid interpolation type!");
+    return known[interpolation];
+}
+
+// Positions and weights count in 1 / unit, cubic weights in 1 / (4 * unit).
+class GdcScaler {
+  public:
+    GdcScaler(int unit, int32_t interpolation) : unit_(unit), interpolation_(interpolation) {
+        require(interpolation >= 0 && interpolation <= ko_qv_interpolation_cubic &&
+                    (interpolation != ko_qv_interpolation_table || unit == 1024),
+                "Invalid interpolation type for gdc!");
+        if (interpolation != ko_qv_interpolation_cubic) return;
+        for (int i = 0; i < unit; ++i) {
+            const float t = static_cast<float>(i) / unit, one = 4.0f * unit;
+            const int last = static_cast<int>(one * (0.5f * t * t * t - 0.5f * t * t)),
+                      third = static_cast<int>(one * (-1.5f * t * t * t + 2 * t * t + 0.5f * t)),
+                      second = static_cast<int>(one * (1.5f * t * t * t - 2.5f * t * t + 1));
+            weights_.push_back({4 * unit - last - third - second, second, third, last});
+        }
+    }
+
+    // `shared` is how many luma samples in a row or column have one of the plane's.
+    void run(Plane<const uint8_t> src, Plane<uint8_t> dst, int shared) const {
+        const auto scale = [&](int from, int to) {
+            const int64_t even = shared == 1 ? from / 2 * 2 : from;
+            return (unit_ * even - unit_) / to;
+        };
+        const int64_t across = scale(src.width, dst.width), down = scale(src.height, dst.height);
+        for (int y = 0; y < dst.height; ++y)
+            for (int x = 0; x < dst.width; ++x)
+                dst.row(y)[x] = static_cast<uint8_t>(sample(src, across * x, down * y));
+    }
+
+  private:
+    int sample(Plane<const uint8_t> src, int64_t across, int64_t down) const {
+        const int column = static_cast<int>(across / unit_), row = static_cast<int>(down / unit_);
+        const int x_share = static_cast<int>(across % unit_), y_share = static_cast<int>(down % unit_);
+        const auto at = [&](int x, int y) {
+            return int{src.row(std::min(row + y, src.height - 1))[std::min(column + x, src.width - 1)]};
+        };
+        if (interpolation_ == ko_qv_interpolation_linear) {
+            const int right = 16 * x_share / unit_, below = 16 * y_share / unit_;
+            const auto mixed = [&](int x) { return at(x, 0) * (16 - below) + at(x, 1) * below; };
+            return (mixed(0) * (16 - right) + mixed(1) * right) >> 8;
+        }
+        if (interpolation_ == ko_qv_interpolation_cubic) {
+            const auto mixed = [&](const std::array<int, 4>& samples, int share) {
+                const int sum =
+                    std::inner_product(samples.begin(), samples.end(), weights_[share].begin(), 0);
+                return std::clamp(sum >> (unit_ == 64 ? 8 : 12), 0, 255);
+            };
+            std::array<int, 4> rows;
+            for (int y = 0; y < 4; ++y) rows[y] = mixed({at(0, y), at(1, y), at(2, y), at(3, y)}, x_share);
+            return mixed(rows, y_share);
+        }
+        return at(0, 0);   // the table gives each sample itself
+    }
+
+    const int unit_;
+    const int32_t interpolation_;
+    std::vector<std::array<int, 4>> weights_;   // of four samples from left to right
+};
+}
+
+int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation) {
+    return guarded(tag,
+                   [&] {
+                       require(src && dst && src->format == dst->format, "Invalid input args!");
+                       require(src->format <= ko_frame_format_y8, "Unsupported frame format.");
+                       scale(view_of(*src), view_of(*dst), operation_for(interpolation));
+                   })
+               ? 1
+               : 0;
+}
+
+int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation,
+                          int32_t gdc_model) {
+    return guarded(tag,
+                   [&] {
+                       require(src && dst, "Invalid input args!");
+                       require(src->format == dst->format, "Formats of input and output frame differs!");
+                       require(gdc_model >= 0 && gdc_model <= 2, "Invalid gdc model value!");
+                       const View<uint8_t> from = view_of(*src), to = view_of(*dst);
+                       const bool planar_420 = from.layout == Layout::yuv420,
+                                  nv12 = src->format == ko_qv_frame_format_nv12;
+                       if (!gdc_model) {
+                           require(planar_420 || from.layout == Layout::yuv444 || from.layout == Layout::rgb,
+                                   "Frame format for scaling unsupported!");
+                           return scale(from, to, operation_for(interpolation));
+                       }
+                       require(planar_420 || nv12, "Frame format for gdc scaling unsupported!");
+                       const GdcScaler scaler(gdc_model == 1 ? 64 : 1024, interpolation);
+                       for_each_plane(from, to, [&](Plane<const uint8_t> a, Plane<uint8_t> b, int plane) {
+                           scaler.run(a, b, plane ? 2 : 1);
+                       });
+                   })
+               ? 1
+               : 0;
+}
+
+BorderedPicture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src, ZelBorderType border) {
+    require(src.layout == Layout::yuv420, "Invalid frame format.");
+    const auto room = [](int length, int multiple) {
+        const int least = static_cast<int>(static_cast<float>(double{0.039f} * length));
+        return (least + multiple - 1) / multiple * multiple;
+    };
+    const int left = room(src.size.width, 64), top = room(src.size.height, 32);
+    const int width = (src.size.width + 127) / 128 * 128 + 2 * left,
+              height = (src.size.height + 63) / 64 * 64 + 2 * top;
+    BorderedPicture result{Picture(Layout::yuv420, {width, height}), left, top};
+    for (int i = 0; i < 3; ++i) {
+        const int shared = i ? 2 : 1;
+        copy(ko_qv_get_roi<uint8_t>(
+                 src.planes[i], {-left / shared, -top / shared, width / shared, height / shared}, {border}),
+             result.picture->planes[i]);
+    }
+    return result;
+}

@@ -1,0 +1,39 @@
+// Pictures of one size from those of another.
+#pragma once
+#include "core/image.h"
+#include "core/tiles.h"
+#include "include/ko_qv.h"
+#include "zel/core/operation.h"
+
+// Throws an Error for an interpolation that the library doesn't have yet. zelBorderInMemory reads samples
+// beside the source.
+void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpolation interpolation,
+                        ZelBorderType border = zelBorderReplicate);
+void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInterpolation interpolation,
+                        ZelBorderType border = zelBorderReplicate);
+
+// Of one layout, with samples of one byte and no alpha
+void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation);
+
+// How hosts name interpolations
+enum ko_qv_interpolation : int32_t {
+    ko_qv_interpolation_nearest = 0,
+    ko_qv_interpolation_table = 1,   // with GDC model 2 alone
+    ko_qv_interpolation_linear = 2,
+    ko_qv_interpolation_cubic = 3,
+    ko_qv_interpolation_super = 4,     // these two
+    ko_qv_interpolation_lanczos = 5,   // without a GDC model
+};
+
+// Frames that aren't packed. 0, or 1 on failure.
+int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);
+// The same; models 1 and 2 compute as the camera's geometric correction does, and scale planar 4:2:0 and
+// NV12.
+int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation, int32_t gdc_model);
+
+// Planar 4:2:0 with room around it, for warps that look beyond its edges
+struct BorderedPicture {
+    Picture picture;
+    int left, top;   // where the source begins, in luma samples
+};
+BorderedPicture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src, ZelBorderType border);

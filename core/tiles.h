@@ -1,0 +1,67 @@
+// Planes in tiles, with copies that have a border around them.
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <type_traits>
+#include <vector>
+
+#include "core/image.h"
+#include "zel/core/operation.h"
+
+// The largest square tile of at most `budget` / `divisor` samples with room for a margin; its side is a
+// multiple of 64, or that of the plane.
+inline ZelSize ko_qv_roi_tile_size(ZelSize plane, int margin, unsigned divisor = 1,
+                                   unsigned budget = 262144) {
+    const int side = (static_cast<int>(std::sqrt(budget / divisor)) - margin) / 64 * 64;
+    return {std::min(plane.width, side), std::min(plane.height, side)};
+}
+
+// Row by row; the last ones may be smaller.
+inline std::vector<ZelRect> ko_qv_roi_matrix(ZelSize plane, ZelSize tile) {
+    std::vector<ZelRect> tiles;
+    for (int y = 0; y < plane.height; y += tile.height)
+        for (int x = 0; x < plane.width; x += tile.width)
+            tiles.push_back(
+                {x, y, std::min(tile.width, plane.width - x), std::min(tile.height, plane.height - y)});
+    return tiles;
+}
+
+inline ZelRect widened(ZelRect r, int by) {
+    return {r.x - by, r.y - by, r.width + 2 * by, r.height + 2 * by};
+}
+
+// What to see beyond a plane's edge: zelBorderReplicate, its last samples, or zelBorderConstant
+struct Border {
+    ZelBorderType type = zelBorderReplicate;
+    uint8_t value = 0;
+};
+
+// A copy of a part that may reach beyond the plane, with samples of another type if need be. Values that
+// these can't hold become the nearest ones.
+template <class To, class From> Image<To> ko_qv_get_roi(Plane<From> plane, ZelRect part, Border border = {}) {
+    const auto converted = [](From sample) {
+        if constexpr (sizeof(To) < sizeof(From))
+            return static_cast<To>(
+                std::clamp<int>(sample, std::numeric_limits<To>::min(), std::numeric_limits<To>::max()));
+        else
+            return static_cast<To>(sample);
+    };
+    const bool constant = border.type == zelBorderConstant;
+    const int begin = std::clamp(-part.x, 0, part.width);   // of the columns that the plane has
+    const int end = std::clamp(plane.width - part.x, begin, part.width);
+    Image<To> image({part.width, part.height});
+    for (int y = 0; y < part.height; ++y) {
+        const int source_y = std::clamp(part.y + y, 0, plane.height - 1);
+        const From* const from = plane.row(source_y);
+        To* const to = image->row(y);
+        if (constant && source_y != part.y + y) {
+            std::fill_n(to, part.width, static_cast<To>(border.value));
+            continue;
+        }
+        std::fill_n(to, begin, constant ? static_cast<To>(border.value) : converted(from[0]));
+        std::transform(from + part.x + begin, from + part.x + end, to + begin, converted);
+        std::fill(to + end, to + part.width,
+                  constant ? static_cast<To>(border.value) : converted(from[plane.width - 1]));
+    }
+    return image;
+}

@@ -1,0 +1,223 @@
+#include "core/scale.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "core/convert.h"
+#include "tests/support/noise.h"
+
+namespace {
+constexpr ZelSize small{12, 10}, large{21, 16};
+
+// Each plane of a different brightness, so that samples of the wrong one show.
+Picture slopes(Layout layout, ZelSize size) {
+    Picture picture(layout, size);
+    const auto channels = channels_of<uint8_t>(picture);
+    for (int c = 0; c < 3 && channels[c].data; ++c)
+        for (int y = 0; y < channels[c].height; ++y)
+            for (int x = 0; x < channels[c].width; ++x)
+                channels[c].row(y)[x * channels[c].step] =
+                    static_cast<uint8_t>(c * 80 + 5 * (x % 9) + 3 * (y % 7));
+    return picture;
+}
+
+struct Records {
+    explicit Records(const Picture& picture) {
+        const View<uint8_t> view = picture;
+        const int format = view.layout == Layout::rgb      ? ko_qv_frame_format_rgb_planar
+                           : view.layout == Layout::yuv444 ? ko_qv_frame_format_yuv444
+                           : view.layout == Layout::nv12   ? ko_qv_frame_format_nv12
+                                                           : ko_qv_frame_format_yuv420;
+        frame = GetQvLibrary()->alloc_qv_frame(view.size.width, view.size.height, format);
+        copy(view, view_of(*frame));
+    }
+    ~Records() { GetQvLibrary()->free_qv_frame(frame); }
+    ko_qv_frame* frame;
+};
+
+using Formula = std::function<double(Plane<const uint8_t> src, ZelSize dst, int x, int y)>;
+
+double nearest(Plane<const uint8_t> src, ZelSize dst, int x, int y) {
+    return src.row(
+        int((y + 0.5) * src.height / dst.height - 1e-10))[int((x + 0.5) * src.width / dst.width - 1e-10)];
+}
+double linear(Plane<const uint8_t> src, ZelSize dst, int x, int y) {
+    const double u = (x + 0.5) * src.width / dst.width - 0.5, v = (y + 0.5) * src.height / dst.height - 0.5;
+    const auto at = [&](double column, double row) {
+        return src.row(
+            int(std::clamp(row, 0.0, src.height - 1.0)))[int(std::clamp(column, 0.0, src.width - 1.0))];
+    };
+    const double i = std::floor(u), j = std::floor(v), s = u - i, t = v - j;
+    return (at(i, j) * (1 - s) + at(i + 1, j) * s) * (1 - t) +
+           (at(i, j + 1) * (1 - s) + at(i + 1, j + 1) * s) * t;
+}
+
+void expect_scaled(const View<const uint8_t>& src, const View<const uint8_t>& dst, const Formula& formula,
+                   double tolerance) {
+    const auto from = channels_of(src), to = channels_of(dst);
+    for (int c = 0; c < 3 && from[c].data; ++c) {
+        const Image<uint8_t> plane(from[c].size());
+        copy(from[c], {plane, 1});
+        for (int y = 0; y < to[c].height; ++y)
+            for (int x = 0; x < to[c].width; ++x)
+                ASSERT_NEAR(to[c].row(y)[x * to[c].step], formula(plane, to[c].size(), x, y), tolerance)
+                    << "channel " << c << " at " << x << ", " << y;
+    }
+}
+
+TEST(Scale, PicturesOfEveryLayoutFollowTheFormula) {
+    const std::pair<int, Formula> interpolations[] = {{0, nearest}, {2, linear}};
+    for (const auto& [from, to] : {std::pair{small, large}, {large, small}, {small, small}})
+        for (const auto& [interpolation, formula] : interpolations) {
+            const double tolerance = interpolation ? 1 : 0;
+            for (int format : {0, 1, 2, 3}) {
+                SCOPED_TRACE(testing::Message()
+                             << "ko_frame " << format << ", interpolation " << interpolation);
+                ko_frame *const src = ko_alloc_frame(from.width, from.height, format), *const dst =
+                                                                                           ko_alloc_frame(
+                                                                                               to.width,
+                                                                                               to.height,
+                                                                                               format);
+                copy(slopes(view_of(*src).layout, from), view_of(*src));
+                ASSERT_EQ(ko_qv_scale_ko_frame(src, dst, interpolation), 0);
+                expect_scaled(view_of(*src), view_of(*dst), formula, tolerance);
+                ko_free_frame(src), ko_free_frame(dst);
+            }
+            for (Layout layout : {Layout::yuv444, Layout::yuv420, Layout::rgb}) {
+                SCOPED_TRACE(testing::Message()
+                             << "layout " << int(layout) << ", interpolation " << interpolation);
+                const Records src(slopes(layout, from)), dst(Picture(layout, to));
+                ASSERT_EQ(GetQvLibrary()->scale_frame(src.frame, dst.frame, interpolation, 0), 0);
+                expect_scaled(view_of(*src.frame), view_of(*dst.frame), formula, tolerance);
+            }
+        }
+}
+
+// The camera's fixed-point scaler, one sample at a time
+int gdc(Plane<const uint8_t> src, ZelSize dst, int x, int y, int unit, int interpolation, bool luma) {
+    const auto scaled = [&](int from, int to, int i) {
+        return (unit * (luma ? from / 2 * 2 : from) - unit) / to * i;
+    };
+    const int u = scaled(src.width, dst.width, x), v = scaled(src.height, dst.height, y);
+    const int column = u / unit, row = v / unit, s = u % unit, t = v % unit;
+    const auto at = [&](int i, int j) {
+        return int{src.row(std::min(row + j, src.height - 1))[std::min(column + i, src.width - 1)]};
+    };
+    if (interpolation < 2) return at(0, 0);
+    if (interpolation == 2) {
+        const int a = 16 * s / unit, b = 16 * t / unit;
+        return ((at(0, 0) * (16 - b) + at(0, 1) * b) * (16 - a) + (at(1, 0) * (16 - b) + at(1, 1) * b) * a) >>
+               8;
+    }
+    const int one = 4 * unit, shift = unit == 64 ? 8 : 12;
+    const auto cubic = [&](int a, int b, int c, int d, int share) {
+        const double f = double(share) / unit;
+        const int l0 = int(one * (0.5 * f * f * f - 0.5 * f * f)),
+                  l1 = int(one * (-1.5 * f * f * f + 2 * f * f + 0.5 * f)),
+                  l2 = int(one * (1.5 * f * f * f - 2.5 * f * f + 1));
+        return std::clamp((d * l0 + c * l1 + b * l2 + a * (one - l0 - l1 - l2)) >> shift, 0, 255);
+    };
+    int m[4];
+    for (int k = 0; k < 4; ++k) m[k] = cubic(at(0, k), at(1, k), at(2, k), at(3, k), s);
+    return cubic(m[0], m[1], m[2], m[3], t);
+}
+
+TEST(Scale, GdcModelsFollowTheirFormula) {
+    for (int model : {1, 2})
+        for (int interpolation : {0, 1, 2, 3})
+            for (Layout layout : {Layout::yuv420, Layout::nv12})
+                for (const auto& [from, to] : {std::pair{small, large}, {large, small}, {small, small}}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << "model " << model << ", interpolation " << interpolation);
+                    const Records src(slopes(layout, from)), dst(Picture(layout, to));
+                    const int status =
+                        GetQvLibrary()->scale_frame(src.frame, dst.frame, interpolation, model);
+                    ASSERT_EQ(status, model == 1 && interpolation == 1);
+                    if (status) continue;
+                    expect_scaled(
+                        view_of(*src.frame), view_of(*dst.frame),
+                        [&](Plane<const uint8_t> plane, ZelSize size, int x, int y) {
+                            return gdc(plane, size, x, y, model == 1 ? 64 : 1024, interpolation,
+                                       size.width == to.width);
+                        },
+                        0);
+                }
+}
+
+TEST(Scale, WhatCannotBeScaledIsRefused) {
+    const Records src(slopes(Layout::yuv420, small)), dst(slopes(Layout::yuv420, large)),
+        nv12(slopes(Layout::nv12, large)), full(slopes(Layout::yuv444, large));
+    const struct {
+        const char* name;
+        const Records &from, &to;
+        int interpolation, model;
+    } cases[] = {{"interpolation 1", src, dst, 1, 0},
+                 {"interpolation 6", src, dst, 6, 0},
+                 {"interpolation -1", src, dst, -1, 0},
+                 {"Lanczos with a model", src, dst, 5, 1},
+                 {"model 3", src, dst, 2, 3},
+                 {"two formats", src, nv12, 2, 0},
+                 {"NV12 without a model", nv12, nv12, 2, 0},
+                 {"4:4:4 with a model", full, full, 2, 1}};
+    for (const auto& c : cases)
+        EXPECT_EQ(GetQvLibrary()->scale_frame(c.from.frame, c.to.frame, c.interpolation, c.model), 1)
+            << c.name;
+}
+
+TEST(Scale, BorderedCopiesHoldTheFrameInTheirMiddle) {
+    const Picture src = slopes(Layout::yuv420, {1920, 1080});
+    const BorderedPicture copy = ko_frame_yuv420_copy_with_border(src, zelBorderReplicate);
+    EXPECT_EQ(copy.picture->size.width, 2176);
+    EXPECT_EQ(copy.picture->size.height, 1216);
+    EXPECT_EQ(copy.left, 128);
+    EXPECT_EQ(copy.top, 64);
+    for (int c = 0; c < 3; ++c) {
+        const Plane<uint8_t>&from = src->planes[c], &to = copy.picture->planes[c];
+        const int left = copy.left / (c ? 2 : 1), top = copy.top / (c ? 2 : 1);
+        for (const auto& [x, y] :
+             {std::pair{0, 0}, {left, top}, {left + 7, top + 5}, {to.width - 1, to.height - 1}})
+            EXPECT_EQ(
+                to.row(y)[x],
+                from.row(std::clamp(y - top, 0, from.height - 1))[std::clamp(x - left, 0, from.width - 1)]);
+    }
+    EXPECT_EQ(ko_frame_yuv420_copy_with_border(src, zelBorderConstant).picture->planes[0].row(0)[0], 0);
+}
+
+TEST(Tiles, CopiesShowThePlaneWithItsEdgesRepeated) {
+    constexpr int border = 8;
+    const Image<uint16_t> plane = noise<uint16_t>({130, 67});
+    const std::vector<ZelRect> tiles = ko_qv_roi_matrix(plane->size(), {64, 64});
+    ASSERT_EQ(tiles.size(), 6u);
+    for (const ZelRect& tile : tiles) {
+        const auto copy = ko_qv_get_roi<uint16_t>(*plane.operator->(), widened(tile, border));
+        const auto narrow =
+            ko_qv_get_roi<uint8_t>(*plane.operator->(), widened(tile, border), {zelBorderConstant, 7});
+        for (int y = 0; y < copy->height; ++y)
+            for (int x = 0; x < copy->width; ++x) {
+                const int px = tile.x + x - border, py = tile.y + y - border;
+                const int cx = std::clamp(px, 0, 129), cy = std::clamp(py, 0, 66);
+                ASSERT_EQ(copy->row(y)[x], plane->row(cy)[cx]);
+                ASSERT_EQ(narrow->row(y)[x],
+                          cx != px || cy != py ? 7 : std::min<int>(plane->row(cy)[cx], 255));
+            }
+    }
+}
+
+TEST(Tiles, SidesAreMultiplesOf64WithinTheBudget) {
+    const struct {
+        ZelSize plane;
+        int margin;
+        ZelSize tile;
+        size_t count;
+    } cases[] = {
+        {{1920, 1080}, 0, {512, 512}, 12}, {{1920, 1080}, 4, {448, 448}, 15}, {{300, 200}, 0, {300, 200}, 1}};
+    for (const auto& c : cases) {
+        const ZelSize tile = ko_qv_roi_tile_size(c.plane, c.margin);
+        EXPECT_EQ(tile.width, c.tile.width);
+        EXPECT_EQ(tile.height, c.tile.height);
+        EXPECT_EQ(ko_qv_roi_matrix(c.plane, tile).size(), c.count);
+    }
+}
+}
