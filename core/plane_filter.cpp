@@ -1,0 +1,50 @@
+#include "core/plane_filter.h"
+
+#include <limits>
+
+#include "core/numbers.h"
+#include "platform/parallel.h"
+
+template <class Sample> static void filter(Plane<const Sample> src, Plane<Sample> dst, const Kernel& k) {
+    std::vector<int64_t> sums(dst.width);
+    for (int y = 0; y < dst.height; ++y) {
+        std::fill(sums.begin(), sums.end(), 0);
+        for (int tap = 0; tap < k.width * k.height; ++tap) {
+            const int64_t weight = k.taps[tap];
+            const Sample* const from = src.row(y + tap / k.width - k.anchor_y) + tap % k.width - k.anchor_x;
+            for (int x = 0; x < dst.width; ++x) sums[x] += weight * from[x];
+        }
+        for (int x = 0; x < dst.width; ++x)
+            dst.row(y)[x] = static_cast<Sample>(std::clamp<int64_t>(ko_qv_round_shift(sums[x], k.shift), 0,
+                                                                    std::numeric_limits<Sample>::max()));
+    }
+}
+
+void ko_qv_plane_filter_pass(Plane<const uint16_t> src, Plane<uint16_t> dst, const Kernel& kernel) {
+    filter(src, dst, kernel);
+}
+void ko_qv_filter_plane_bordered(Plane<const uint8_t> src, Plane<uint8_t> dst, const Kernel& k,
+                                 Border border) {
+    const Image<uint8_t> bordered = ko_qv_get_roi<uint8_t>(
+        src, {-k.anchor_x, -k.anchor_y, src.width + k.width - 1, src.height + k.height - 1}, border);
+    filter<uint8_t>(bordered->part({k.anchor_x, k.anchor_y, src.width, src.height}), dst, k);
+}
+
+static void blend_row(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst, int width,
+                      int shift) {
+    const int below_half = (1 << (shift - 1)) - 1;
+    const auto rounded = [&](int product) {
+        return (product + below_half + (product >> shift & 1)) >> shift;
+    };
+#pragma GCC ivdep   // planes are the same or apart, never shifted
+    for (int x = 0; x < width; ++x) {
+        const int value = b[x] + rounded(a[x] * weight[x]) - rounded(b[x] * weight[x]);
+        dst[x] = static_cast<uint8_t>(std::clamp(value, 0, 255));
+    }
+}
+
+void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b, Plane<const uint8_t> weight,
+                               Plane<uint8_t> dst, int shift) {
+    parallel_for(dst.height,
+                 [&](int y) { blend_row(a.row(y), b.row(y), weight.row(y), dst.row(y), dst.width, shift); });
+}
