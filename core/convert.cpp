@@ -24,24 +24,13 @@ void copy(const View<const uint8_t>& src, const View<uint8_t>& dst) {
 }
 
 namespace {
-// The compiler makes vector code for each pair of steps.
-template <int from_step, int to_step> void copy_row(const uint8_t* from, uint8_t* to, int count) {
-    for (int x = 0; x < count; ++x) to[x * to_step] = from[x * from_step];
-}
 void copy_row(const uint8_t* from, int from_step, uint8_t* to, int to_step, int count) {
     if (from_step == 1 && to_step == 1)
         memcpy(to, from, count);
-    else if (from_step == 2 && to_step == 1)
-        copy_row<2, 1>(from, to, count);
+    else if (from_step == 2 && to_step == 1)   // the compiler makes vector code of it
+        for (int x = 0; x < count; ++x) to[x] = from[2 * x];
     else
         for (int x = 0; x < count; ++x) to[x * to_step] = from[x * from_step];
-}
-void double_row(const uint8_t* from, int from_width, uint8_t* to, int width) {
-    for (int x = 0; x < width; ++x) to[x] = from[std::min(x / 2, from_width - 1)];
-}
-void halve_rows(const uint8_t* above, const uint8_t* below, uint8_t* to, int width) {
-    for (int x = 0; x < width; ++x)
-        to[x] = (above[2 * x] + above[2 * x + 1] + below[2 * x] + below[2 * x + 1]) >> 2;
 }
 void join_rows(const uint8_t* u, const uint8_t* v, uint8_t* to, int width) {
     for (int x = 0; x < width; ++x) {
@@ -63,13 +52,18 @@ void copy(const Channel<const uint8_t>& from, const Channel<uint8_t>& to) {
         const int source_y = from.height == to.height  ? y
                              : from.height > to.height ? 2 * y
                                                        : std::min(y / 2, from.height - 1);
-        const uint8_t* const row = from.row(source_y);
+        const uint8_t *const row = from.row(source_y), *const below = from.row(source_y + 1);
+        uint8_t* const out = to.row(y);
         if (from.width >= 2 * to.width)
-            halve_rows(row, from.row(source_y + 1), to.row(y), to.width);
+            for (int x = 0; x < to.width; ++x) {
+                const int left = 2 * x * from.step, right = left + from.step;
+                out[x * to.step] = (row[left] + row[right] + below[left] + below[right]) >> 2;
+            }
         else if (2 * from.width <= to.width)
-            double_row(row, from.width, to.row(y), to.width);
+            for (int x = 0; x < to.width; ++x)
+                out[x * to.step] = row[std::min(x / 2, from.width - 1) * from.step];
         else
-            copy_row(row, from.step, to.row(y), to.step, std::min(from.width, to.width));
+            copy_row(row, from.step, out, to.step, std::min(from.width, to.width));
     }
 }
 
@@ -87,7 +81,7 @@ static void convert_chroma(const View<const uint8_t>& src, const View<uint8_t>& 
                 uint8_t* const end = dst.planes[0].row(y) + dst.planes[0].width;
                 end[-1] = end[-5];
             }
-    } else if (dst.layout == Layout::nv12) {
+    } else if (src.layout == Layout::yuv420 && dst.layout == Layout::nv12) {
         for (int y = 0; y < to[1].height; ++y)
             join_rows(from[1].row(y), from[2].row(y), dst.planes[1].row(y), to[1].width);
     } else {
@@ -109,19 +103,19 @@ void convert(const View<const uint8_t>& source, const View<uint8_t>& dst) {
     }
 
     if (src.layout == dst.layout) return copy(src, dst);
-    if (is_rgb(src.layout) && !is_rgb(dst.layout)) return rgb_to_yuv(src, dst);
-    if (is_rgb(dst.layout)) {
-        if (!is_rgb(src.layout))
-            yuv_to_rgb(src, dst);
-        else
-            for (int i = 0; i < 3; ++i) copy(channels_of(src)[i], channels_of(dst)[i]);
-        if (dst.layout == Layout::rgb || dst.layout == Layout::rgb24) return;
+    require(dst.layout != Layout::yuv422 || src.layout == Layout::nv12,
+            "Packed 4:2:2 is made of NV12 alone.");
+    if (is_rgb(src.layout) != is_rgb(dst.layout)) {
+        is_rgb(dst.layout) ? yuv_to_rgb(src, dst) : rgb_to_yuv(src, dst);
+    } else if (is_rgb(dst.layout)) {
+        for (int i = 0; i < 3; ++i) copy(channels_of(src)[i], channels_of(dst)[i]);
+    } else {
+        copy(channels_of(src)[0], channels_of(dst)[0]);
+        convert_chroma(src, dst);
+    }
+    if (dst.layout == Layout::bgra || dst.layout == Layout::rgba)
         for (int y = 0; y < dst.size.height; ++y)
             for (int x = 0; x < dst.size.width; ++x) dst.planes[0].row(y)[4 * x + 3] = 255;
-        return;
-    }
-    copy(channels_of(src)[0], channels_of(dst)[0]);
-    convert_chroma(src, dst);
 }
 
 View<uint8_t> part(const View<uint8_t>& picture, ZelRect part) {
@@ -143,46 +137,19 @@ View<uint8_t> centre(const View<uint8_t>& picture, ZelSize size) {
 
 namespace {
 // For each format of the destination, the formats that are converted to it
-constexpr unsigned from(std::initializer_list<int> formats) {
-    unsigned mask = 0;
-    for (int format : formats) mask |= 1u << format;
-    return mask;
-}
-constexpr unsigned frame_sources[] = {
-    from({0, 1, 3, 5}), from({0, 1, 2, 3}), from({1, 2, 4}), 0, from({2}), from({0}), 0, 0, 0, 0, 0};
-constexpr unsigned host_buffer_sources[] = {from({0, 1, 3, 6}),
-                                            from({0, 1, 2, 3}),
-                                            from({1, 2, 5}),
-                                            0,
-                                            0,
-                                            from({2}),
-                                            from({0}),
-                                            0,
-                                            0,
-                                            0,
-                                            0,
-                                            0,
-                                            0,
-                                            0,
-                                            0};
-constexpr unsigned qv_frame_sources[] = {0,
-                                         0,
-                                         0,
-                                         from({4, 7, 8, 9}),
-                                         from({0, 3, 4, 5}),
-                                         from({0, 4, 5}),
-                                         0,
-                                         from({3, 8, 9}),
-                                         from({3, 4, 7, 9}),
-                                         from({3, 7, 8})};
+constexpr const char* frame_sources[] = {"0135", "0123", "124", "", "2", "0"};
+constexpr const char* host_buffer_sources[] = {"0136", "0123", "125", "", "", "2", "0"};
+constexpr const char* qv_frame_sources[] = {"", "", "", "4789", "0345", "045", "", "389", "3479", "378"};
 
 bool fits(ZelSize inner, ZelSize outer) { return inner.width <= outer.width && inner.height <= outer.height; }
 
-template <class Record> void convert(const Record* src, Record* dst, const unsigned* sources) {
+template <class Record, size_t count>
+void convert(const Record* src, Record* dst, const char* const (&sources)[count]) {
     require(src && dst, "Invalid input arguments.");
     View<uint8_t> from = view_of(*src);
     const View<uint8_t> to = view_of(*dst);
-    require(sources[dst->format] >> src->format & 1, "Conversion from specified input format not supported");
+    require(dst->format < int{count} && strchr(sources[dst->format], '0' + src->format),
+            "Conversion from specified input format not supported");
     const bool between_nv12_and_planar = from.layout != to.layout &&
                                          std::min(from.layout, to.layout) == Layout::nv12 &&
                                          std::max(from.layout, to.layout) == Layout::yuv420;
@@ -223,14 +190,12 @@ ko_qv_host_buffer* ko_qv_convert_host_buffer(const ko_qv_host_buffer* src, int32
 }
 
 int32_t ko_qv_crop_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst) {
-    return guarded("KO_QV_FRAME",
-                   [&] {
-                       require(src && dst && src->format == dst->format,
-                               "Frame format of the both frames should be the same.");
-                       const View<uint8_t> from = view_of(*src), to = view_of(*dst);
-                       require(fits(to.size, from.size), "Invalid input arguments.");
-                       copy(centre(from, to.size), to);
-                   })
-               ? 1
-               : 0;
+    const auto crop = [&] {
+        require(src && dst && src->format == dst->format,
+                "Frame format of the both frames should be the same.");
+        const View<uint8_t> from = view_of(*src), to = view_of(*dst);
+        require(fits(to.size, from.size), "Invalid input arguments.");
+        copy(centre(from, to.size), to);
+    };
+    return guarded("KO_QV_FRAME", crop) ? 1 : 0;
 }

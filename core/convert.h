@@ -11,7 +11,7 @@ void copy(const View<const uint8_t>& src, const View<uint8_t>& dst);   // of one
 void copy(const Channel<const uint8_t>& src, const Channel<uint8_t>& dst);
 
 // For samples of one byte and pictures of one size, also in place. Grey pictures get colour 0, not 128.
-// Packed 4:2:2 keeps the colour of its even rows.
+// Packed 4:2:2 gives away the colour of its even rows, and is made of NV12 alone.
 void convert(const View<const uint8_t>& src, const View<uint8_t>& dst);
 
 // Where colour is shared, a part starts on an even column and row.

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <memory>
+#include <optional>
 
 #include "core/colour.h"
 #include "core/configuration.h"
@@ -16,19 +17,20 @@ constexpr char tag[] = "KO_QV_LOGGER";
 
 class File {
   public:
-    File(const std::string& path) : file_(fopen(path.c_str(), "wb"), fclose) {
-        if (!file_) fail(("Failed to open file " + path).c_str());
+    explicit File(const std::string& path) : path_(path), file_(fopen(path.c_str(), "wb"), fclose) {
+        require_written(file_ != nullptr);
     }
     void write(const void* bytes, size_t count) {
-        if (fwrite(bytes, 1, count, file_.get()) != count) fail("Failed to write to file.");
+        require_written(fwrite(bytes, 1, count, file_.get()) == count);
     }
     void write(const std::string& text) { write(text.data(), text.size()); }
-    void close() {   // what is still buffered may not fit on the disk
-        if (fclose(file_.release())) fail("Failed to write to file.");
-    }
+    void close() { require_written(fclose(file_.release()) == 0); }   // the disk may be full only now
 
   private:
-    [[noreturn]] static void fail(const char* sentence) { throw Error(KO_QV_ERR_GENERAL, sentence); }
+    void require_written(bool written) const {
+        if (!written) throw Error(KO_QV_ERR_GENERAL, ("Writing frame to file " + path_ + " failed.").c_str());
+    }
+    const std::string path_;
     std::unique_ptr<FILE, int (*)(FILE*)> file_;
 };
 
@@ -43,25 +45,27 @@ Picture as_planar_420(const View<const uint8_t>& picture) {
     return planar;
 }
 
-enum class Depth { of_8_bits, of_16_bits };
+enum class Depth { bits8 = 255, bits16 = 65535 };   // the value of white
 
+// A plane, or three as pixels. Samples of 16 bits lose `shift` bits on the way to 8.
 void write_pnm(const std::string& path, const View<const uint8_t>& picture, int shift, Depth depth) {
     const int channels = picture.layout == Layout::grey ? 1 : 3;
     const auto [width, height] = picture.size;
     File file(path);
-    file.write("P" + std::to_string(channels == 1 ? 5 : 6) + "\n" + std::to_string(width) + " " +
-               std::to_string(height) + " " + (depth == Depth::of_8_bits ? "255" : "65535") + "\n");
+    file.write((channels == 1 ? "P5\n" : "P6\n") + std::to_string(width) + " " + std::to_string(height) +
+               " " + std::to_string(static_cast<int>(depth)) + "\n");
     std::vector<uint8_t> row;
     for (int y = 0; y < height; ++y) {
         row.clear();
         for (int x = 0; x < width; ++x)
             for (int i = 0; i < channels; ++i) {
                 const uint8_t* const at = picture.planes[i].row(y) + x * picture.sample_size;
-                const int sample = picture.sample_size == 1 ? *at : at[0] | at[1] << 8;
-                if (depth == Depth::of_16_bits) row.push_back(static_cast<uint8_t>(sample >> 8));
-                row.push_back(static_cast<uint8_t>(
-                    depth == Depth::of_16_bits ? sample
-                                               : std::min<int64_t>(ko_qv_round_shift(sample, shift), 255)));
+                const int sample = picture.sample_size == 1 ? at[0] : at[0] | at[1] << 8;
+                if (depth == Depth::bits16)
+                    row.insert(row.end(), {static_cast<uint8_t>(sample >> 8), static_cast<uint8_t>(sample)});
+                else
+                    row.push_back(
+                        static_cast<uint8_t>(std::min<int64_t>(ko_qv_round_shift(sample, shift), 255)));
             }
         file.write(row.data(), row.size());
     }
@@ -78,16 +82,17 @@ std::string path_of(const char* name, ZelSize size, const std::string& end) {
 void log_pnm(const char* name, View<const uint8_t> picture, int shift, Depth depth, const char* extension) {
     if (!is_on()) return;
     guarded(tag, [&] {
-        Picture rgb(Layout::rgb, picture.size);
-        const bool one_byte = picture.sample_size == 1;
-        if (one_byte && (picture.layout == Layout::nv12 || picture.layout == Layout::yuv420)) {
-            ko_qv_yuv420_to_rgb(picture, rgb);
-            picture = rgb;
+        const Layout layout = picture.layout;
+        const bool shared = layout == Layout::nv12 || layout == Layout::yuv420;
+        const bool in_planes = layout == Layout::grey || layout == Layout::yuv444 || layout == Layout::rgb;
+        require(picture.sample_size == 1 ? shared || in_planes : picture.sample_size == 2 && in_planes,
+                "Unsupported frame format");
+        std::optional<Picture> rgb;
+        if (shared) {
+            rgb.emplace(Layout::rgb, picture.size);
+            ko_qv_yuv420_to_rgb(picture, *rgb);
+            picture = *rgb;
         }
-        require(
-            picture.sample_size <= 2 && (picture.layout == Layout::grey || picture.layout == Layout::yuv444 ||
-                                         picture.layout == Layout::rgb),
-            "Unsupported frame format");
         write_pnm(path_of(name, picture.size, extension), picture, shift, depth);
     });
 }
@@ -109,13 +114,13 @@ void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>
 }
 
 void ko_qv_log_pgm_frame(const char* name, const View<const uint8_t>& picture, int shift) {
-    log_pnm(name, picture, shift, Depth::of_8_bits, ".pgm");
+    log_pnm(name, picture, shift, Depth::bits8, ".pgm");
 }
 void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift) {
-    log_pnm(name, picture, shift, Depth::of_8_bits, ".ppm");
+    log_pnm(name, picture, shift, Depth::bits8, ".ppm");
 }
 void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture) {
-    log_pnm(name, picture, 0, Depth::of_16_bits, ".ppm");
+    log_pnm(name, picture, 0, Depth::bits16, ".ppm");
 }
 
 void ko_qv_log_gamma(std::span<const uint16_t> table) {
@@ -136,32 +141,27 @@ void ko_qv_log_gamma(std::span<const uint16_t> table) {
 }
 
 int ko_write_to_file(const View<const uint8_t>& picture, const std::string& path) {
-    return guarded("KO_QV_FRAME",
-                   [&] {
-                       File file(path);
-                       write_planes(file, picture);
-                       file.close();
-                   })
-               ? -1
-               : 0;
+    const auto write = [&] {
+        File file(path);
+        write_planes(file, picture);
+        file.close();
+    };
+    return guarded("KO_QV_FRAME", write) ? -1 : 0;
 }
 
 int ko_qv_write_to_file_with_ftrn(const View<const uint8_t>& picture, const std::string& path,
                                   const std::array<uint32_t, 7>& words) {
-    return guarded(tag,
-                   [&] {
-                       require(picture.sample_size == 1 &&
-                                   (picture.layout == Layout::nv12 || picture.layout == Layout::yuv420),
-                               "A frame format isn't supported.");
-                       std::string trailer = "FTRNV2";
-                       for (uint32_t word : words)
-                           for (int shift = 0; shift < 32; shift += 8)
-                               trailer += static_cast<char>(word >> shift);
-                       File file(path);
-                       write_planes(file, as_planar_420(picture));
-                       file.write(trailer);
-                       file.close();
-                   })
-               ? -1
-               : 0;
+    const auto write = [&] {
+        require(
+            picture.sample_size == 1 && (picture.layout == Layout::nv12 || picture.layout == Layout::yuv420),
+            "A frame format isn't supported.");
+        std::string trailer = "FTRNV2";
+        for (uint32_t word : words)
+            for (int shift = 0; shift < 32; shift += 8) trailer += static_cast<char>(word >> shift);
+        File file(path);
+        write_planes(file, as_planar_420(picture));
+        file.write(trailer);
+        file.close();
+    };
+    return guarded(tag, write) ? -1 : 0;
 }

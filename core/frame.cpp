@@ -96,7 +96,7 @@ Block alloc_block(Format format, int width, int height, int stride = 0) {
     const int64_t rows = (int64_t{height} * halves * columns + 1) / 2;
     if (width < 1 || height < 1 || rows > INT32_MAX) return {};
     const PlaneMemory memory =
-        stride ? ko_qv_alloc_plane(stride / columns, static_cast<int>(rows), 1)
+        stride ? ko_qv_alloc_plane((stride + columns - 1) / columns, static_cast<int>(rows), 1)
                : ko_qv_alloc_plane(width / columns, static_cast<int>(rows), bytes_of_pixel(format));
     if (!memory.data) return {};
     if (!stride) stride = memory.stride * columns;
@@ -190,8 +190,9 @@ void ko_free_frame_ext(const ko_qv_context* context, ko_frame* frame) {
 namespace {
 std::optional<ko_frame> described(void* data, int32_t available, ZelSize size, int64_t stride, int format,
                                   int halves) {
+    if (size.width < 1 || size.height < 1 || stride < 1 || stride > INT32_MAX / size.height) return {};
     const int64_t bytes = stride * size.height * halves / 2;
-    if (size.width < 1 || size.height < 1 || stride < 1 || bytes > (data ? available : INT32_MAX)) return {};
+    if (bytes > (data ? available : INT32_MAX)) return {};
     return ko_frame{data,   static_cast<int32_t>(bytes),  size.width, size.height,
                     format, static_cast<int32_t>(stride), 0};
 }

@@ -35,8 +35,6 @@ constexpr Resize<uint16_t> resizes_16u[] = {
     {zelInterLinear, simple_init<zelImgResizeLinearInit_16u>, zelImgResizeLinear_16u_c1},
 };
 
-void* allocated(std::vector<uint8_t>& memory, int bytes) { return memory.resize(bytes), memory.data(); }
-
 template <class Sample, size_t count>
 void resize(const Resize<Sample> (&resizes)[count], ZelResizeGetSize get_size, Plane<const Sample> src,
             Plane<Sample> dst, ZelInterpolation interpolation, int border) {
@@ -45,13 +43,12 @@ void resize(const Resize<Sample> (&resizes)[count], ZelResizeGetSize get_size, P
     });
     require(known != std::end(resizes), "Invalid interpolation type!");
     int spec_size, init_size, buffer_size;
-    std::vector<uint8_t> spec_memory, init_buffer, buffer;
     check(get_size(src.size(), dst.size(), interpolation, 0, &spec_size, &init_size));
-    ZelResizeSpec* const spec = static_cast<ZelResizeSpec*>(allocated(spec_memory, spec_size));
-    init_buffer.resize(init_size);
+    std::vector<uint8_t> spec_memory(spec_size), init_buffer(init_size);
+    ZelResizeSpec* const spec = reinterpret_cast<ZelResizeSpec*>(spec_memory.data());
     check(known->init(src.size(), dst.size(), spec, init_buffer.data()));
     check(zelImgResizeGetBufferSize(spec, dst.size(), 1, &buffer_size));
-    buffer.resize(buffer_size);
+    std::vector<uint8_t> buffer(buffer_size);
     check(known->run(src.data, src.stride, dst.data, dst.stride, {0, 0}, dst.size(), border, nullptr, spec,
                      buffer.data()));
 }
@@ -118,11 +115,10 @@ class GdcScaler {
         }
     }
 
-    // `shared` is how many luma samples in a row or column have one of the plane's.
-    void run(Plane<const uint8_t> src, Plane<uint8_t> dst, int shared) const {
+    // Luma that has no colour of its own doesn't count for the scale.
+    void run(Plane<const uint8_t> src, Plane<uint8_t> dst, bool is_luma) const {
         const auto scale = [&](int from, int to) {
-            const int64_t even = shared == 1 ? from / 2 * 2 : from;
-            return (unit_ * even - unit_) / to;
+            return int64_t{unit_} * ((is_luma ? from / 2 * 2 : from) - 1) / to;
         };
         const int64_t across = scale(src.width, dst.width), down = scale(src.height, dst.height);
         for (int y = 0; y < dst.height; ++y)
@@ -162,39 +158,35 @@ class GdcScaler {
 }
 
 int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation) {
-    return guarded(tag,
-                   [&] {
-                       require(src && dst && src->format == dst->format, "Invalid input args!");
-                       require(src->format <= ko_frame_format_y8, "Unsupported frame format.");
-                       scale(view_of(*src), view_of(*dst), operation_for(interpolation));
-                   })
-               ? 1
-               : 0;
+    const auto scale_checked = [&] {
+        require(src && dst && src->format == dst->format, "Invalid input args!");
+        require(src->format <= ko_frame_format_y8, "Unsupported frame format.");
+        scale(view_of(*src), view_of(*dst), operation_for(interpolation));
+    };
+    return guarded(tag, scale_checked) ? 1 : 0;
 }
 
 int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation,
                           int32_t gdc_model) {
-    return guarded(tag,
-                   [&] {
-                       require(src && dst, "Invalid input args!");
-                       require(src->format == dst->format, "Formats of input and output frame differs!");
-                       require(gdc_model >= 0 && gdc_model <= 2, "Invalid gdc model value!");
-                       const View<uint8_t> from = view_of(*src), to = view_of(*dst);
-                       const bool planar_420 = from.layout == Layout::yuv420,
-                                  nv12 = src->format == ko_qv_frame_format_nv12;
-                       if (!gdc_model) {
-                           require(planar_420 || from.layout == Layout::yuv444 || from.layout == Layout::rgb,
-                                   "Frame format for scaling unsupported!");
-                           return scale(from, to, operation_for(interpolation));
-                       }
-                       require(planar_420 || nv12, "Frame format for gdc scaling unsupported!");
-                       const GdcScaler scaler(gdc_model == 1 ? 64 : 1024, interpolation);
-                       for_each_plane(from, to, [&](Plane<const uint8_t> a, Plane<uint8_t> b, int plane) {
-                           scaler.run(a, b, plane ? 2 : 1);
-                       });
-                   })
-               ? 1
-               : 0;
+    const auto scale_checked = [&] {
+        require(src && dst, "Invalid input args!");
+        require(gdc_model >= 0 && gdc_model <= 2, "Invalid gdc model value!");
+        require(src->format == dst->format, "Formats of input and output frame differs!");
+        const View<uint8_t> from = view_of(*src), to = view_of(*dst);
+        const bool planar = src->format == ko_qv_frame_format_yuv420;
+        if (gdc_model == 0) {
+            require(planar || from.layout == Layout::yuv444 || from.layout == Layout::rgb,
+                    "Frame format for scaling unsupported!");
+            return scale(from, to, operation_for(interpolation));
+        }
+        require(planar || src->format == ko_qv_frame_format_nv12,
+                "Frame format for gdc scaling unsupported!");
+        const GdcScaler scaler(gdc_model == 1 ? 64 : 1024, interpolation);
+        for_each_plane(from, to, [&](Plane<const uint8_t> a, Plane<uint8_t> b, int plane) {
+            scaler.run(a, b, plane == 0);
+        });
+    };
+    return guarded(tag, scale_checked) ? 1 : 0;
 }
 
 BorderedPicture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src, ZelBorderType border) {

@@ -15,16 +15,6 @@ void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInter
 // Of one layout, with samples of one byte and no alpha
 void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation);
 
-// How hosts name interpolations
-enum ko_qv_interpolation : int32_t {
-    ko_qv_interpolation_nearest = 0,
-    ko_qv_interpolation_table = 1,   // with GDC model 2 alone
-    ko_qv_interpolation_linear = 2,
-    ko_qv_interpolation_cubic = 3,
-    ko_qv_interpolation_super = 4,     // these two
-    ko_qv_interpolation_lanczos = 5,   // without a GDC model
-};
-
 // Frames that aren't packed. 0, or 1 on failure.
 int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);
 // The same; models 1 and 2 compute as the camera's geometric correction does, and scale planar 4:2:0 and

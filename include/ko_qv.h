@@ -92,6 +92,16 @@ typedef struct ko_qv_frame {
     void* planes[3];
 } ko_qv_frame;
 
+/* Between the pixels of a frame that is scaled */
+typedef enum ko_qv_interpolation {
+    ko_qv_interpolation_nearest = 0,
+    ko_qv_interpolation_table = 1, /* the nearest one, with GDC model 2 alone */
+    ko_qv_interpolation_linear = 2,
+    ko_qv_interpolation_cubic = 3,
+    ko_qv_interpolation_super = 4, /* the mean of the covered area, to make frames smaller; without a model */
+    ko_qv_interpolation_lanczos = 5 /* without a model */
+} ko_qv_interpolation;
+
 /* A tuning container in the host's memory; null data stands for the built-in tuning. */
 typedef struct ko_qv_binary_data {
     const void* data;
@@ -249,8 +259,10 @@ typedef struct ko_qv_library {
     ko_frame* (*alloc_frame)(int32_t width, int32_t height, int32_t format);
     void (*free_qv_frame)(ko_qv_frame*);
     void (*free_frame)(ko_frame*);
-    int32_t (*convert_qv_frame)(const ko_qv_frame* source,
-                                ko_qv_frame* destination); /* 0, or -1 on failure */
+    /* Between frames of one size and different formats. 0, or -1 with nothing written. */
+    int32_t (*convert_qv_frame)(const ko_qv_frame* source, ko_qv_frame* destination);
+    /* Between frames of one format: planar ones with model 0. Models 1 and 2 compute as the camera's
+     * geometric distortion correction (GDC) does, for planar 4:2:0 and NV12. 0, or 1 on failure. */
     int32_t (*scale_frame)(const ko_qv_frame* source, ko_qv_frame* destination, int32_t interpolation,
                            int32_t model);
     ko_qv_err (*vhdr_v2_init)(ko_qv_vhdr**, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
