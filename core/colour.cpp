@@ -91,17 +91,3 @@ void ko_qv_yuv420_to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rg
     static constexpr int16_t matrix[] = {2048, 0, 2871, 2048, -705, -1463, 2048, 3629, 0};
     to_rgb(yuv, rgb, [](int y, int u, int v) { return ko_qv_apply_color_matrix(matrix, 11, {y, u, v}); });
 }
-
-void ko_qv_rgb_to_yuv420_blocks(const View<const uint8_t>& rgb, const View<uint8_t>& yuv) {
-    to_yuv(rgb, yuv, [](int r, int g, int b) {
-        return Pixel{round_to_int(0.299f * r + 0.587f * g + 0.114f * b),
-                     round_to_int(-0.168736f * r - 0.331264f * g + 0.5f * b),
-                     round_to_int(0.5f * r - 0.418688f * g - 0.081312f * b)};
-    });
-}
-void ko_qv_yuv420_to_rgb_blocks(const View<const uint8_t>& yuv, const View<uint8_t>& rgb) {
-    to_rgb(yuv, rgb, [](int y, int u, int v) {
-        return Pixel{round_to_int(1.402f * v + y), round_to_int(-0.344136f * u + y + -0.714136f * v),
-                     round_to_int(1.772f * u + y)};
-    });
-}

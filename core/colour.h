@@ -1,5 +1,5 @@
-// Between full-range YCbCr and RGB. There are three conversions with constants and roundings of their own;
-// their results differ by one here and there, and callers rely on theirs. Colour of half the size is the mean
+// Between full-range YCbCr and RGB. Of the library's three conversions, each with constants and a rounding
+// that its callers rely on, the one in single precision is in blocks.h. Colour of half the size is the mean
 // of 2 x 2 pixels, and serves 2 x 2 pixels.
 #pragma once
 #include "core/view.h"
@@ -18,10 +18,6 @@ void rgb_to_yuv(const View<const uint8_t>& rgb, const View<uint8_t>& yuv);
 // 1 the first sample is added after the rounding.
 Pixel ko_qv_apply_color_matrix(const int16_t (&matrix)[9], int shift, const Pixel& pixel);
 
-// In whole numbers
+// That of planes which engines work on
 void ko_qv_convert_planes(const View<const uint8_t>& rgb, const View<uint8_t>& yuv);
 void ko_qv_yuv420_to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rgb);
-
-// In single precision
-void ko_qv_rgb_to_yuv420_blocks(const View<const uint8_t>& rgb, const View<uint8_t>& yuv);
-void ko_qv_yuv420_to_rgb_blocks(const View<const uint8_t>& yuv, const View<uint8_t>& rgb);

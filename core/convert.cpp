@@ -135,6 +135,14 @@ View<uint8_t> centre(const View<uint8_t>& picture, ZelSize size) {
                           (picture.size.height - size.height) / 2 & mask, size.width, size.height});
 }
 
+Nv12<const uint8_t> nv12_view(const ko_frame& frame, Nv12Image& converted) {
+    if (frame.format != ko_frame_format_yuv422_packed) return nv12_view(frame);
+    const View<uint8_t> packed = view_of(frame);
+    converted = Nv12Image(packed.size);
+    convert(packed, converted);
+    return converted;
+}
+
 namespace {
 // For each format of the destination, the formats that are converted to it
 constexpr const char* frame_sources[] = {"0135", "0123", "124", "", "2", "0"};

@@ -1,6 +1,7 @@
 // Pictures of one layout from those of another.
 #pragma once
 #include "core/frame.h"
+#include "core/image.h"
 #include "core/view.h"
 
 void copy(Plane<const uint8_t> src, Plane<uint8_t> dst);
@@ -17,6 +18,9 @@ void convert(const View<const uint8_t>& src, const View<uint8_t>& dst);
 // Where colour is shared, a part starts on an even column and row.
 View<uint8_t> part(const View<uint8_t>& picture, ZelRect part);
 View<uint8_t> centre(const View<uint8_t>& picture, ZelSize size);
+
+// The frame as it is, or made of packed 4:2:2 in `converted`. Refuses other formats.
+Nv12<const uint8_t> nv12_view(const ko_frame& frame, Nv12Image& converted);
 
 // The host's records are checked first, and some pairs of formats refused. 0, or -1 with nothing written.
 int32_t ko_convert_frame(const ko_frame* src, ko_frame* dst);   // dst may be larger

@@ -109,7 +109,7 @@ void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t>
         const StepTimer step("WFB", 2);
         blend(burst, BlendSettings(tuning.deghost_strength, noise), blended, variance);
     }
-    ko_qv_log_ko_frame("WFB_OUT", {Frame(blended)});
+    ko_qv_log_ko_frame("WFB_OUT", {blended});
     {
         const StepTimer step("SFNR-Y", 3);
         denoise_luma(blended.luma, variance, DenoiseLumaSettings(tuning.luma_nr_strength), out.luma);

@@ -42,15 +42,11 @@ std::array<int, 3> through(void (*convert)(const View<const uint8_t>&, const Vie
     return result;
 }
 
-TEST(Colour, FamiliesKeepTheirOwnRounding) {
+TEST(Colour, PlanesAreRoundedInTheirOwnWay) {
     constexpr Layout yuv = Layout::yuv420, rgb = Layout::rgb;
     EXPECT_EQ(through(ko_qv_yuv420_to_rgb, yuv, rgb, {0, 0, 0})[1], 136);
     EXPECT_EQ(through(ko_qv_yuv420_to_rgb, yuv, rgb, {1, 0, 0})[1], 137);
-    EXPECT_EQ(through(ko_qv_yuv420_to_rgb_blocks, yuv, rgb, {0, 0, 0})[1], 135);
-    EXPECT_EQ(through(ko_qv_yuv420_to_rgb_blocks, yuv, rgb, {100, 128, 138}), (Pixel{114, 93, 100}));
     EXPECT_EQ(through(ko_qv_convert_planes, rgb, yuv, {0, 69, 0})[0], 40);
-    EXPECT_EQ(through(ko_qv_rgb_to_yuv420_blocks, rgb, yuv, {0, 69, 0})[0], 41);
-    EXPECT_EQ(through(ko_qv_rgb_to_yuv420_blocks, rgb, yuv, {255, 0, 0}), (Pixel{76, 85, 255}));
 }
 
 TEST(Colour, TwoByTwoPixelsShareTheirMean) {
