@@ -1,0 +1,42 @@
+// Weighted sums, in the numbers that the level calculates with. In sources that are built for every level
+// only.
+#pragma once
+#include "zel/core/saturate.h"
+
+namespace zel::ZEL_LEVEL {
+using Number = Choose<level == zelCpuLevelPortable, f64, f32>;
+
+// A sample and its weight: their product, unless they are fused into a sum. Functions `p` give the terms of a
+// sum.
+struct Term {
+    Number value, weight;
+    operator Number() const { return value * weight; }
+};
+
+// Rounded once at the AVX2 level
+inline Number fused(Term term, Number sum) {
+    if constexpr (level == zelCpuLevelAvx2)
+        return __builtin_fmaf(term.value, term.weight, sum);
+    else
+        return term + sum;
+}
+
+template <int taps, class Terms> Number in_order(const Terms& p) {
+    Number sum = p(0);
+    for (int k = 1; k < taps; ++k) sum += p(k);
+    return sum;
+}
+template <int taps, class Terms> Number in_pairs(const Terms& p) {
+    const Number four = (p(0) + p(1)) + (p(2) + p(3));
+    if constexpr (taps == 4)
+        return four;
+    else
+        return four + (p(4) + p(5));
+}
+
+// Between two samples, the even one
+template <class Sample, class T> Sample to_sample(T sum) {
+    constexpr T large = sizeof(T) == 4 ? 12582912.0 : 6755399441055744.0;   // leaves no bits for a fraction
+    return static_cast<Sample>(static_cast<s32>((saturated<Sample>(sum) + large) - large));
+}
+}
