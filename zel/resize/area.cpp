@@ -32,10 +32,11 @@ template <class Terms> static Number scaled_sum(const Terms& p, int taps, bool r
 
 template <class Sample> static void any_ratio(const f32* sums, ZelResizePeriod period, int phase, f32 factor,
                                               Sample* dst, int count) {
+    const ToSample<Sample, Number> to_sample;
     for (int i = 0; i < count; ++i) {
         const s64 first = s64{phase} * period.taps;
         const auto p = [&](int k) { return Term{sums[period.index[first + k]], period.weights[first + k]}; };
-        dst[i] = to_sample<Sample>(scaled_sum(p, period.taps, period.rows_too, factor));
+        dst[i] = to_sample(scaled_sum(p, period.taps, period.rows_too, factor));
         if (++phase == period.dst) phase = 0, sums += period.src;
     }
 }
@@ -100,12 +101,13 @@ template <int src, int dst, class Sample> static Number pixel(int i, const f32* 
 
 template <int src, int dst, class Sample>
 static void by_periods(const f32* sums, int phase, f32 factor, Sample* out, int count) {
-    const auto make = [factor](int i, const f32* a) {
+    const ToSample<Sample, Number> to_sample;
+    const auto make = [factor, to_sample](int i, const f32* a) {
         if constexpr (src == 4 && dst == 3 && sizeof(Sample) == 1 && level >= zelCpuLevelAvx)
-            return to_sample<Sample>(i == 0   ? fused({a[1], third}, a[0]) * factor
-                                     : i == 1 ? (a[1] + a[2]) * (factor * two_thirds)
-                                              : fused({a[2], third}, a[3]) * factor);
-        return to_sample<Sample>(pixel<src, dst, Sample>(i, a) * factor);
+            return to_sample(i == 0   ? fused({a[1], third}, a[0]) * factor
+                             : i == 1 ? (a[1] + a[2]) * (factor * two_thirds)
+                                      : fused({a[2], third}, a[3]) * factor);
+        return to_sample(pixel<src, dst, Sample>(i, a) * factor);
     };
     if (phase > 0) {
         for (; phase < dst && count > 0; ++phase, --count) *out++ = make(phase, sums);

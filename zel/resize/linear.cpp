@@ -72,7 +72,8 @@ static void across(const Sample* src, const s32* index, const f32* weights, f32*
 
 template <class Sample>
 static void down(const f32* first, const f32* second, f32 weight, Sample* dst, int count) {
-    for (int i = 0; i < count; ++i) dst[i] = to_sample<Sample>(between(first[i], second[i], weight));
+    const ToSample<Sample, f32> to_sample;
+    for (int i = 0; i < count; ++i) dst[i] = to_sample(between(first[i], second[i], weight));
 }
 
 void zelResizeAcross_8u(const uint8_t* src, const int32_t* index, const float* weights, float* out,

@@ -34,9 +34,21 @@ template <int taps, class Terms> Number in_pairs(const Terms& p) {
         return four + (p(4) + p(5));
 }
 
-// Between two samples, the even one
-template <class Sample, class T> Sample to_sample(T sum) {
-    constexpr T large = sizeof(T) == 4 ? 12582912.0 : 6755399441055744.0;   // leaves no bits for a fraction
-    return static_cast<Sample>(static_cast<s32>((saturated<Sample>(sum) + large) - large));
+// Keeps a number's value from the compiler. When it knows the limits of a range, it splits calculations by
+// cases instead of using the instructions for the smaller and the larger number, and takes twice as long.
+template <class T> T unforeseen(T number) {
+    asm("" : "+x"(number));
+    return number;
 }
+
+// The nearest sample, of two the even one
+template <class Sample, class T> struct ToSample {
+    const T least = unforeseen(T(lowest<Sample>)), most = unforeseen(T(highest<Sample>));
+
+    Sample operator()(T sum) const {
+        constexpr T large =
+            sizeof(T) == 4 ? 12582912.0 : 6755399441055744.0;   // leaves no bits for a fraction
+        return static_cast<Sample>(static_cast<s32>((smaller(larger(sum, least), most) + large) - large));
+    }
+};
 }

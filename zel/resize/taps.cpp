@@ -58,6 +58,7 @@ static void across(const Sample* src, ZelResizeColumns columns, f32* out, int co
     u32 fetched[words][chunk];
     for (; count > 0; columns = columns.from(chunk), out += chunk, count -= chunk) {
         const int pixels = smaller(count, chunk);
+#pragma GCC unroll 8   // nothing but loads and stores: the loop itself counts
         for (int i = 0; i < pixels; ++i) {
             const Sample* const window = src + columns.index[i] - (taps / 2 - 1);
             for (int word = 0; word < words; ++word) memcpy(&fetched[word][i], window + first_in(word), 4);
@@ -77,14 +78,16 @@ static void down(const f32* const* rows, const f32* row_weights, Sample* dst, in
     const f32* row[taps];
     f32 weights[taps];
     for (int k = 0; k < taps; ++k) row[k] = rows[k], weights[k] = row_weights[k];
+    const ToSample<Sample, Number> to_sample;
 #pragma GCC ivdep
     for (int i = 0; i < count; ++i)
-        dst[i] = to_sample<Sample>(sum_down<taps>([&](int k) { return Term{row[k][i], weights[k]}; }));
+        dst[i] = to_sample(sum_down<taps>([&](int k) { return Term{row[k][i], weights[k]}; }));
 }
 
 template <int taps, class Sample> static void at_edge(const Sample* const* rows, const f32* weights,
                                                       ZelResizeColumns columns, s64 first, s64 last,
                                                       Sample* dst, int count) {
+    const ToSample<Sample, Number> to_sample;
     for (int i = 0; i < count; ++i) {
         Number filtered[taps];
         for (int row = 0; row < taps; ++row)
@@ -93,7 +96,7 @@ template <int taps, class Sample> static void at_edge(const Sample* const* rows,
                 return Term{static_cast<Number>(rows[row][column]),
                             columns.weights[k * columns.distance + i]};
             });
-        dst[i] = to_sample<Sample>(sum_down_edge<taps>([&](int k) { return Term{filtered[k], weights[k]}; }));
+        dst[i] = to_sample(sum_down_edge<taps>([&](int k) { return Term{filtered[k], weights[k]}; }));
     }
 }
 
