@@ -4,6 +4,7 @@
 
 #include "tests/support/every_level.h"
 #include "zel/resize/specification.h"
+#include "zel/resize/taps.h"
 
 namespace {
 // Picks an operation by the sample's type.
@@ -286,14 +287,16 @@ TEST_P(EveryLevel, FlatPicturesStayFlat) {
 }
 
 TEST_P(EveryLevel, ResizedPixelsFollowTheLevel) {
-    const bool fixed = GetParam() >= zelCpuLevelSsse3;
+    const bool high = GetParam() >= zelCpuLevelSsse3;
     const struct {
         Kind kind;
         ZelSize src, dst;
         std::vector<uint8_t> samples, first_row;
     } cases[] = {
-        {linear, {2, 2}, {4, 4}, {10, 20, 30, 41}, {10, uint8_t(fixed ? 13 : 12), 18, 20}},
+        {linear, {2, 2}, {4, 4}, {10, 20, 30, 41}, {10, uint8_t(high ? 13 : 12), 18, 20}},
         {average, {8, 2}, {4, 1}, {1, 1, 1, 2, 3, 2, 4, 3, 0, 0, 2, 1, 2, 3, 3, 4}, {0, 2, 2, 4}},
+        {average, {8, 2}, {3, 1}, {0, 0, 1, 1, 1, 7, 0, 0, 0, 0, 0, 0, 1, 7, 0, 0}, {0, 2, 2}},
+        {average, {6, 2}, {5, 1}, {0, 0, 1, 3, 0, 0, 0, 0, 0, 2, 0, 0}, {0, 0, uint8_t(high ? 1 : 2), 1, 0}},
         {average, {2, 7}, {1, 1}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}, {7}},
     };
     for (const auto& c : cases) {
@@ -302,6 +305,23 @@ TEST_P(EveryLevel, ResizedPixelsFollowTheLevel) {
         found.resize(c.dst.width);
         EXPECT_EQ(found, c.first_row) << c.kind.name;
     }
+}
+
+// Orders of sums, told apart by the last bits of their terms
+TEST_P(EveryLevel, WeightedSumsFollowTheLevel) {
+    constexpr float small = 0x1p-24f;
+    const int32_t index[] = {1};
+    const float weights[] = {1, small, 0, small};
+    const uint8_t ones[] = {1, 1, 1, 1};
+    float sum;
+    zelResizeTapsAcross_8u(ones, {4, index, weights, 1}, &sum, 1);
+    EXPECT_EQ(sum, GetParam() == zelCpuLevelPortable ? 1 + 2 * small : 1);
+
+    const float terms[] = {2.5f + 4 * small, 1, 0, 0}, shares[] = {1 - small, small, 0, 0};
+    const float* const rows[] = {&terms[0], &terms[1], &terms[2], &terms[3]};
+    uint8_t pixel;
+    zelResizeTapsDown_8u(rows, shares, 4, &pixel, 1);
+    EXPECT_EQ(pixel, GetParam() == zelCpuLevelPortable || GetParam() == zelCpuLevelAvx2 ? 3 : 2);
 }
 
 // What lies beside a side that isn't declared in memory doesn't matter.
