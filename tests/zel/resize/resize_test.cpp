@@ -357,6 +357,20 @@ TEST_P(EveryLevel, ExtremeCubicsSaturate) {
     for (uint16_t pixel : out) EXPECT_TRUE(pixel == 0 || pixel == 65535) << pixel;
     EXPECT_EQ(out[1], 65535);
 }
+// Callers place the source of a tile by this rule.
+TEST_P(EveryLevel, TilesBeginInTheSource) {
+    const struct {
+        Kind kind;
+        int src, dst, offset, begin;
+    } cases[] = {{nearest, 240, 22, 11, 120}, {linear, 240, 22, 11, 119}, {lanczos3, 240, 22, 11, 119},
+                 {average, 240, 22, 11, 120}, {average, 30, 20, 1, 1},    {average, 30, 20, 19, 28}};
+    for (const auto& c : cases) {
+        Resizer<uint8_t> resizer({c.src, 8}, {c.dst, 8}, c.kind);
+        const ZelResizeSpec& spec = *aligned<ZelResizeSpec>(resizer.memory.data());
+        EXPECT_EQ(spec.source_of(spec.x, c.offset), c.begin) << c.kind.name;
+    }
+}
+
 TEST_P(EveryLevel, ResizeSizesAreAsDocumented) {
     const bool high = GetParam() >= zelCpuLevelSsse3;
     const struct {
