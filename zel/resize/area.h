@@ -1,5 +1,4 @@
-// Where super-sampling spends its time: source rows are added up, and the sums of a row's columns become
-// pixels.
+// Where super-sampling spends its time: adding up source rows, and making pixels of the sums.
 #pragma once
 #include "zel/core/operation.h"
 

@@ -1,7 +1,7 @@
 // Scales planes to any size, as a whole or tile by tile: how a picture is cut changes no pixel.
 //
 // The caller asks for the sizes of a specification and of its buffers, sets the specification up once for a
-// pair of sizes, and passes it to every call. It may be moved and copied.
+// pair of sizes, and passes it to every call. It may be moved by any multiple of 64 bytes.
 #pragma once
 #include "zel/core/operation.h"
 

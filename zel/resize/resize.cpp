@@ -66,7 +66,7 @@ template <class Sample> Sample mixed(Sample a, Sample b, float weight) {
 }
 
 template <class Weight, class Row, class Sample, class Across, class Down>
-void linear(const Tile<Sample>& tile, const Across& across, const Down& down) {
+void mix(const Tile<Sample>& tile, const Across& across, const Down& down) {
     const ZelResizeSpec& spec = tile.spec;
     const int32_t *const columns = spec.index(spec.x) + tile.x, *const rows = spec.index(spec.y) + tile.y;
     const Weight* const weights = spec.weights<Weight>(spec.x) + tile.x;
@@ -95,12 +95,12 @@ void linear(const Tile<Sample>& tile, const Across& across, const Down& down) {
 template <class Sample> void linear(const Tile<Sample>& tile) {
     if constexpr (sizeof(Sample) == 1)
         if (tile.spec.form == ZelResizeForm::fixed)
-            return linear<uint32_t, int16_t>(tile, zelResizeAcrossFixed_8u, zelResizeDownFixed_8u);
-    linear<float, float>(tile, by_type<Sample>(zelResizeAcross_8u, zelResizeAcross_16u),
-                         by_type<Sample>(zelResizeDown_8u, zelResizeDown_16u));
+            return mix<uint32_t, int16_t>(tile, zelResizeAcrossFixed_8u, zelResizeDownFixed_8u);
+    mix<float, float>(tile, by_type<Sample>(zelResizeAcross_8u, zelResizeAcross_16u),
+                      by_type<Sample>(zelResizeDown_8u, zelResizeDown_16u));
 }
 
-// Cubic and Lanczos
+// Cubic and Lanczos are weighted sums.
 template <class Sample> void weighted(const Tile<Sample>& tile) {
     const ZelResizeSpec& spec = tile.spec;
     const int taps = spec.x.taps;
@@ -153,14 +153,13 @@ ZelStatus zelImgResizeLinear_8u_c1(const uint8_t* src, int src_step, uint8_t* ds
                                    ZelPoint offset, ZelSize tile, int border, const uint8_t*,
                                    const ZelResizeSpec* spec, uint8_t* buffer) {
     return resize<uint8_t>(zelInterLinear, {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},
-                           [](const Tile<uint8_t>& t) { linear(t); });
+                           linear<uint8_t>);
 }
 ZelStatus zelImgResizeLinear_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step,
                                     ZelPoint offset, ZelSize tile, int border, const uint16_t*,
                                     const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint16_t>(zelInterLinear,
-                            {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},
-                            [](const Tile<uint16_t>& t) { linear(t); });
+    return resize<uint16_t>(
+        zelInterLinear, {src, src_step, dst, dst_step, offset, tile, border, spec, buffer}, linear<uint16_t>);
 }
 
 ZelStatus zelImgResizeCubic_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step,

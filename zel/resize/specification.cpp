@@ -89,22 +89,23 @@ template <class T> T* table(ZelResizeSpec* spec, int32_t offset) {
     return reinterpret_cast<T*>(reinterpret_cast<char*>(spec) + offset);
 }
 
-// Lays out the record and its tables: positions of rows and columns, then their weights, `weights` for each.
-ZelResizeSpec* start(ZelResizeSpec* memory, ZelSize src, ZelSize dst, int interpolation, int sample_size,
-                     int taps, ZelResizeForm form, int weights) {
+// Lays out the record and its tables: positions of rows and columns, then their weights.
+ZelResizeSpec* start(ZelResizeSpec* memory, ZelSize src, ZelSize dst, int interpolation, ZelResizeForm form,
+                     int taps) {
     ZelResizeSpec* const spec = aligned<ZelResizeSpec>(memory);
     *spec = {ZelResizeSpec::valid,
              interpolation,
-             sample_size,
              form,
              make_axis(src.width, dst.width),
-             make_axis(src.height, dst.height)};
+             make_axis(src.height, dst.height),
+             0};
     int32_t end = sizeof *spec;
     const auto length = [&](ZelResizeAxis& axis) {
         axis.taps = form == ZelResizeForm::period ? covered(axis) : taps;
         return form == ZelResizeForm::period ? axis.dst_period * axis.taps : axis.dst_length;
     };
     for (ZelResizeAxis* axis : {&spec->y, &spec->x}) axis->index = end, end += 4 * length(*axis);
+    const int weights = form == ZelResizeForm::none ? 0 : form == ZelResizeForm::taps ? taps : 1;
     for (ZelResizeAxis* axis : {&spec->y, &spec->x}) axis->weights = end, end += 4 * weights * length(*axis);
     return spec;
 }
@@ -115,10 +116,9 @@ ZelStatus check_init(ZelSize src, ZelSize dst, bool pointers, int interpolation)
     return check_sizes(src, dst, interpolation);
 }
 
-ZelStatus nearest_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory, int sample_size) {
+ZelStatus nearest_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory) {
     if (const ZelStatus wrong = check_init(src, dst, memory, zelInterNearest)) return wrong;
-    ZelResizeSpec* const spec =
-        start(memory, src, dst, zelInterNearest, sample_size, 0, ZelResizeForm::none, 0);
+    ZelResizeSpec* const spec = start(memory, src, dst, zelInterNearest, ZelResizeForm::none, 0);
     for (const ZelResizeAxis& axis : {spec->y, spec->x}) {
         const double ratio = static_cast<double>(axis.src_length) / axis.dst_length;
         int32_t* const index = table<int32_t>(spec, axis.index);
@@ -127,8 +127,7 @@ ZelStatus nearest_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory, int samp
     return zelStsNoErr;
 }
 
-// Finds each destination sample in the source: the last sample at or before it, and how far behind that it
-// lies.
+// Finds each destination sample in the source: the last sample before it, and how far behind that it lies.
 template <class Weigh> void place(ZelResizeSpec* spec, const Weigh& weigh) {
     for (const ZelResizeAxis& axis : {spec->y, spec->x}) {
         const double ratio = static_cast<double>(axis.src_period) / axis.dst_period;
@@ -143,8 +142,9 @@ template <class Weigh> void place(ZelResizeSpec* spec, const Weigh& weigh) {
 ZelStatus linear_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory, int sample_size) {
     if (const ZelStatus wrong = check_init(src, dst, memory, zelInterLinear)) return wrong;
     const bool fixed = sample_size == 1 && zelDispatchLevel >= zelCpuLevelSsse3;
-    ZelResizeSpec* const spec = start(memory, src, dst, zelInterLinear, sample_size, 2,
-                                      fixed ? ZelResizeForm::fixed : ZelResizeForm::fractions, 1);
+    ZelResizeSpec* const spec =
+        start(memory, src, dst, zelInterLinear, fixed ? ZelResizeForm::fixed : ZelResizeForm::fractions, 2);
+    spec->sample_size = sample_size;
     place(spec, [&](const ZelResizeAxis& axis, int i, double second) {
         const uint32_t share = static_cast<uint32_t>(second * 16384 + 1e-7);
         if (fixed)
@@ -158,7 +158,7 @@ ZelStatus linear_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory, int sampl
 // `weigh` writes the weights of the samples around a position.
 template <class Weigh> ZelStatus taps_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory, int interpolation,
                                            int taps, const Weigh& weigh) {
-    ZelResizeSpec* const spec = start(memory, src, dst, interpolation, 0, taps, ZelResizeForm::taps, taps);
+    ZelResizeSpec* const spec = start(memory, src, dst, interpolation, ZelResizeForm::taps, taps);
     place(spec, [&](const ZelResizeAxis& axis, int i, double share) {
         float weights[6];
         weigh(static_cast<float>(share), weights);
@@ -175,6 +175,7 @@ ZelStatus cubic_init(ZelSize src, ZelSize dst, float b, float c, ZelResizeSpec* 
 }
 
 ZelStatus lanczos_init(ZelSize src, ZelSize dst, int lobes, ZelResizeSpec* memory, const uint8_t* init) {
+    // The smallest source depends on the lobes.
     if (const ZelStatus wrong = check_init(src, dst, memory && init, zelInterNearest)) return wrong;
     if (lobes != 2 && lobes != 3) return zelStsNotSupportedModeErr;
     if (std::min(src.width, src.height) < 2 * lobes) return zelStsSizeErr;
@@ -184,7 +185,7 @@ ZelStatus lanczos_init(ZelSize src, ZelSize dst, int lobes, ZelResizeSpec* memor
 
 ZelStatus super_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory) {
     if (const ZelStatus wrong = check_init(src, dst, memory, zelInterSuper)) return wrong;
-    ZelResizeSpec* const spec = start(memory, src, dst, zelInterSuper, 0, 0, ZelResizeForm::period, 1);
+    ZelResizeSpec* const spec = start(memory, src, dst, zelInterSuper, ZelResizeForm::period, 0);
     for (const ZelResizeAxis& axis : {spec->y, spec->x})
         zelResizeCoverage(axis.src_period, axis.dst_period, axis.taps, table<int32_t>(spec, axis.index),
                           table<float>(spec, axis.weights));
@@ -193,10 +194,9 @@ ZelStatus super_init(ZelSize src, ZelSize dst, ZelResizeSpec* memory) {
 }
 
 int ZelResizeSpec::source_of(const ZelResizeAxis& axis, int offset) const {
-    const double src = axis.src_length, dst = axis.dst_length;
     if (interpolation == zelInterSuper)
-        return offset / axis.dst_period * axis.src_period +
-               index(axis)[int64_t{offset % axis.dst_period} * axis.taps];
+        return axis.period_of(offset) + index(axis)[int64_t{offset % axis.dst_period} * axis.taps];
+    const double src = axis.src_length, dst = axis.dst_length;
     return static_cast<int>(interpolation == zelInterNearest ? std::floor(offset * src / dst)
                                                              : std::floor(offset * (src / dst)));
 }
@@ -210,10 +210,10 @@ ZelStatus zelImgResizeGetSize_16u(ZelSize src, ZelSize dst, int interpolation, i
     return get_size(src, dst, interpolation, antialiasing, spec, init);
 }
 ZelStatus zelImgResizeNearestInit_8u(ZelSize src, ZelSize dst, ZelResizeSpec* spec) {
-    return nearest_init(src, dst, spec, 1);
+    return nearest_init(src, dst, spec);
 }
 ZelStatus zelImgResizeNearestInit_16u(ZelSize src, ZelSize dst, ZelResizeSpec* spec) {
-    return nearest_init(src, dst, spec, 2);
+    return nearest_init(src, dst, spec);
 }
 ZelStatus zelImgResizeLinearInit_8u(ZelSize src, ZelSize dst, ZelResizeSpec* spec) {
     return linear_init(src, dst, spec, 1);

@@ -8,6 +8,9 @@ struct ZelResizeAxis {
     int32_t src_period, dst_period;   // the lengths without their common divisor
     int32_t taps;                     // how many source samples make a destination sample; 0 for nearest
     int32_t index, weights;           // of the tables, in bytes from the start of the specification
+
+    // Where the source of a destination sample's period begins
+    int period_of(int i) const { return i / dst_period * src_period; }
 };
 
 // How the weights are kept
@@ -24,9 +27,9 @@ struct ZelResizeSpec {
 
     uint32_t tag;
     int32_t interpolation;
-    int32_t sample_size;
     ZelResizeForm form;
     ZelResizeAxis x, y;
+    int32_t sample_size;   // for linear only; the others are the same for all
 
     const int32_t* index(const ZelResizeAxis& axis) const { return table<int32_t>(axis.index); }
     template <class Weight> const Weight* weights(const ZelResizeAxis& axis) const {

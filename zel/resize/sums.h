@@ -1,13 +1,11 @@
-// Weighted sums, in the numbers that the level calculates with. In sources that are built for every level
-// only.
+// Weighted sums, in the numbers of the level. In sources that are built for every level only.
 #pragma once
 #include "zel/core/saturate.h"
 
 namespace zel::ZEL_LEVEL {
 using Number = Choose<level == zelCpuLevelPortable, f64, f32>;
 
-// A sample and its weight: their product, unless they are fused into a sum. Functions `p` give the terms of a
-// sum.
+// A sample and its weight: their product, unless they are fused into a sum. Below, p(k) is term k.
 struct Term {
     Number value, weight;
     operator Number() const { return value * weight; }
@@ -46,8 +44,7 @@ template <class Sample, class T> struct ToSample {
     const T least = unforeseen(T(lowest<Sample>)), most = unforeseen(T(highest<Sample>));
 
     Sample operator()(T sum) const {
-        constexpr T large =
-            sizeof(T) == 4 ? 12582912.0 : 6755399441055744.0;   // leaves no bits for a fraction
+        constexpr T large = sizeof(T) == 4 ? 0x1.8p23 : 0x1.8p52;   // leaves no bits for a fraction
         return static_cast<Sample>(static_cast<s32>((smaller(larger(sum, least), most) + large) - large));
     }
 };

@@ -17,25 +17,22 @@ template <class Sample> static void super_sample(const Tile<Sample>& tile) {
     const float factor = factor_of(x, y);
     const ZelResizePeriod period{x.src_period,  x.dst_period,           x.taps,
                                  spec.index(x), spec.weights<float>(x), y.src_length != y.dst_length};
-    const int phase = tile.x % x.dst_period, end = tile.x + tile.width - 1;
-    const int64_t first = spec.source_of(x, tile.x), begin = tile.x / x.dst_period * int64_t{x.src_period},
-                  last = end / x.dst_period * int64_t{x.src_period} +
-                         period.index[int64_t{end % x.dst_period} * x.taps + x.taps - 1];
+    const int first = spec.source_of(x, tile.x), last_pixel = tile.x + tile.width - 1,
+              last = x.period_of(last_pixel) +
+                     period.index[int64_t{last_pixel % x.dst_period} * x.taps + x.taps - 1];
 
-    float* const sums = aligned<float>(tile.buffer);   // of the columns that the tile covers
-    const int columns = static_cast<int>(last - first + 1);
+    float* const sums = aligned<float>(tile.buffer);   // of the columns from the first to the last
+    const float* const sums_of_period = byte_offset(sums, (x.period_of(tile.x) - first) * int64_t{4});
     for (int row = 0; row < tile.height; ++row) {
-        const int in_dst = tile.y + row;
-        const int64_t above = in_dst / y.dst_period * int64_t{y.src_period},
-                      tap = int64_t{in_dst % y.dst_period} * y.taps;
-        std::fill_n(sums, columns, 0.0f);
-        for (int64_t k = tap; k < tap + y.taps; ++k)
+        const int above = y.period_of(tile.y + row);
+        const int64_t begin = int64_t{(tile.y + row) % y.dst_period} * y.taps;
+        std::fill(sums, sums + (last - first + 1), 0.0f);
+        for (int64_t k = begin; k < begin + y.taps; ++k)
             if (const float weight = spec.weights<float>(y)[k]; weight != 0)
                 by_type<Sample>(zelResizeAddRow_8u, zelResizeAddRow_16u)(
-                    tile.src_row(above + spec.index(y)[k]) + first, weight, sums, columns);
+                    tile.src_row(above + spec.index(y)[k]) + first, weight, sums, last - first + 1);
         by_type<Sample>(zelResizeAverage_8u, zelResizeAverage_16u)(
-            byte_offset(sums, (begin - first) * int64_t{sizeof(float)}), period, phase, factor,
-            tile.dst_row(row), tile.width);
+            sums_of_period, period, tile.x % x.dst_period, factor, tile.dst_row(row), tile.width);
     }
 }
 

@@ -1,10 +1,9 @@
-// Where cubic and Lanczos resizes spend their time. A row is weighted sums of 4 or 6 neighbours, a pixel one
-// of as many such rows.
+// Where cubic and Lanczos resizes spend their time: weighted sums of 4 or 6 neighbours in a row, and then of
+// as many rows.
 #pragma once
 #include "zel/core/operation.h"
 
-// Which samples destination columns are made of: those around index[i], the middle one at or before the
-// column.
+// What destination columns are made of: the samples around index[i], the last one before the column's middle.
 struct ZelResizeColumns {
     int taps;
     const int32_t* index;
