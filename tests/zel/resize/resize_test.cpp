@@ -3,17 +3,11 @@
 #include <cmath>
 
 #include "tests/support/every_level.h"
-#include "zel/resize/specification.h"
 #include "zel/resize/taps.h"
+#include "zel/resize/tile.h"
 
 namespace {
-// Picks an operation by the sample's type.
-template <class Sample, class A, class B> const auto& by_type(const A& for_8u, const B& for_16u) {
-    if constexpr (sizeof(Sample) == 1)
-        return for_8u;
-    else
-        return for_16u;
-}
+using zel::by_type;
 
 struct Kind {
     const char* name;
