@@ -54,11 +54,10 @@ int compose_ull(const Options& options) {
     const Burst truth(o.width, o.height, 1);
     const Burst burst = o.pictures.empty() ? noisy_burst(o, truth.frames[0]) : frames_of(o);
     const Session session;
-    const int target = o.target.empty() || o.target == "ref" ? KO_QV_TARGET_REFERENCE_V2
-                       : o.target == "cpu"                   ? KO_QV_TARGET_CPU
-                       : o.target == "ipu"                   ? KO_QV_TARGET_IPU
-                       : o.target == "gpu"                   ? KO_QV_TARGET_GPU_V2
-                                                             : -1;
+    const int target = target_of(o, {{"ref", KO_QV_TARGET_REFERENCE_V2},
+                                     {"cpu", KO_QV_TARGET_CPU},
+                                     {"ipu", KO_QV_TARGET_IPU},
+                                     {"gpu", KO_QV_TARGET_GPU_V2}});
     Ull ull(session, burst, o.tuning.empty() ? default_tuning(128) : read_file(o.tuning), target, o.gain);
     const ko_qv_err status = timed(o, [&] { return ull.compose(); });
     write_pictures(o, *burst.out, burst.frames[0]);
