@@ -19,6 +19,14 @@ template <class Sample> struct Resize {
 template <ZelResizeInit init> ZelStatus simple_init(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t*) {
     return init(src, dst, spec);
 }
+template <ZelResizeCubicInit init>
+ZelStatus sharp_cubic(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t* buffer) {
+    return init(src, dst, 0, 0.5f, spec, buffer);
+}
+template <ZelResizeLanczosInit init>
+ZelStatus three_lobes(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t* buffer) {
+    return init(src, dst, 3, spec, buffer);
+}
 template <class Sample, ResizeTile<Sample> run>
 ZelStatus without_border(const Sample* src, int src_step, Sample* dst, int dst_step, ZelPoint offset,
                          ZelSize tile, int, const Sample*, const ZelResizeSpec* spec, uint8_t* buffer) {
@@ -28,11 +36,18 @@ constexpr Resize<uint8_t> resizes_8u[] = {
     {zelInterNearest, simple_init<zelImgResizeNearestInit_8u>,
      without_border<uint8_t, zelImgResizeNearest_8u_c1>},
     {zelInterLinear, simple_init<zelImgResizeLinearInit_8u>, zelImgResizeLinear_8u_c1},
+    {zelInterCubicBC, sharp_cubic<zelImgResizeCubicInit_8u>, zelImgResizeCubic_8u_c1},
+    {zelInterSuper, simple_init<zelImgResizeSuperInit_8u>, without_border<uint8_t, zelImgResizeSuper_8u_c1>},
+    {zelInterLanczos, three_lobes<zelImgResizeLanczosInit_8u>, zelImgResizeLanczos_8u_c1},
 };
 constexpr Resize<uint16_t> resizes_16u[] = {
     {zelInterNearest, simple_init<zelImgResizeNearestInit_16u>,
      without_border<uint16_t, zelImgResizeNearest_16u_c1>},
     {zelInterLinear, simple_init<zelImgResizeLinearInit_16u>, zelImgResizeLinear_16u_c1},
+    {zelInterCubicBC, sharp_cubic<zelImgResizeCubicInit_16u>, zelImgResizeCubic_16u_c1},
+    {zelInterSuper, simple_init<zelImgResizeSuperInit_16u>,
+     without_border<uint16_t, zelImgResizeSuper_16u_c1>},
+    {zelInterLanczos, three_lobes<zelImgResizeLanczosInit_16u>, zelImgResizeLanczos_16u_c1},
 };
 
 template <class Sample, size_t count>

@@ -5,8 +5,8 @@
 #include "include/ko_qv.h"
 #include "zel/core/operation.h"
 
-// Throws an Error for an interpolation that the library doesn't have yet. zelBorderInMemory reads samples
-// beside the source.
+// Cubic with the parameters 0 and 0.5, Lanczos with 3 lobes. zelBorderInMemory reads samples beside the
+// source.
 void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpolation interpolation,
                         ZelBorderType border = zelBorderReplicate);
 void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInterpolation interpolation,

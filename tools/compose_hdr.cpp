@@ -50,11 +50,10 @@ int compose_hdr(const Options& o) {
     std::unique_ptr<SystemFolder> folder;
     if (!getenv("KO_QV_SYSTEM_DIR")) folder = std::make_unique<SystemFolder>("dump=8\n");
     const Session session;
-    const int target = o.target.empty() || o.target == "cpu" ? KO_QV_TARGET_CPU
-                       : o.target == "ipu"                   ? KO_QV_TARGET_IPU
-                       : o.target == "gpu"                   ? KO_QV_TARGET_GPU
-                       : o.target == "ref"                   ? KO_QV_TARGET_REFERENCE
-                                                             : -1;
+    const int target = target_of(o, {{"cpu", KO_QV_TARGET_CPU},
+                                     {"ipu", KO_QV_TARGET_IPU},
+                                     {"gpu", KO_QV_TARGET_GPU},
+                                     {"ref", KO_QV_TARGET_REFERENCE}});
     const auto container = o.tuning.empty() ? std::vector<uint8_t>() : read_file(o.tuning);
     const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
     ko_qv_hdr* hdr;

@@ -32,6 +32,8 @@ struct Session {
     ~Session() { library.uninit(context); }
 };
 
+// Where --target points, or its first place if there is none. -1 where the mode doesn't compose.
+int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places);
 // Composes as often as asked for, and prints the status and the median time.
 ko_qv_err timed(const Options& options, const std::function<ko_qv_err()>& compose);
 void write_pictures(const Options& options, const ko_frame& composed, const ko_frame& reference);

@@ -105,6 +105,12 @@ std::vector<uint8_t> read_file(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places) {
+    for (const auto& [name, target] : places)
+        if (options.target.empty() || options.target == name) return target;
+    return -1;
+}
+
 ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
     std::vector<double> times;
     ko_qv_err status = 0;

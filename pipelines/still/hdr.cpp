@@ -87,11 +87,15 @@ void ko_qv_hdr::compose(std::span<const Frame, 3> frames, std::span<const Frame,
     const std::array<Frame, 3> exposures{aligned[0], frames[1], aligned[1]};
     {
         const StepTimer step("Warping", 3);
-        parallel_for(2, [&](int i) {
-            if (motions[i]) return stages_->warp(frames[2 * i], *motions[i], aligned[i]);
-            LOG_ERROR(tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame", 2 * i);
-            copy(frames[1], aligned[i]);
-        });
+        for (int i = 0; i < 2; ++i) {   // one at a time, for its working memory
+            if (motions[i]) {
+                stages_->warp(frames[2 * i], *motions[i], aligned[i]);
+            } else {
+                LOG_ERROR(tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame",
+                          2 * i);
+                copy(frames[1], aligned[i]);
+            }
+        }
     }
     {
         const StepTimer step("Deghosting", 4);

@@ -9,7 +9,7 @@
 #include "tests/support/noise.h"
 
 namespace {
-constexpr ZelSize small{12, 10}, large{21, 16};
+constexpr ZelSize small{16, 14}, large{25, 22};
 
 // Each plane of a different brightness, so that samples of the wrong one show.
 Picture slopes(Layout layout, ZelSize size) {
@@ -43,15 +43,40 @@ double nearest(Plane<const uint8_t> src, ZelSize dst, int x, int y) {
     return src.row(
         int((y + 0.5) * src.height / dst.height - 1e-10))[int((x + 0.5) * src.width / dst.width - 1e-10)];
 }
-double linear(Plane<const uint8_t> src, ZelSize dst, int x, int y) {
-    const double u = (x + 0.5) * src.width / dst.width - 0.5, v = (y + 0.5) * src.height / dst.height - 0.5;
-    const auto at = [&](double column, double row) {
-        return src.row(
-            int(std::clamp(row, 0.0, src.height - 1.0)))[int(std::clamp(column, 0.0, src.width - 1.0))];
+// The samples around the pixel, weighted by their distance, with the plane's edge repeated
+Formula weighted(int radius, double (*weight)(double distance)) {
+    return [=](Plane<const uint8_t> src, ZelSize dst, int x, int y) {
+        const double u = (x + 0.5) * src.width / dst.width - 0.5,
+                     v = (y + 0.5) * src.height / dst.height - 0.5;
+        double sum = 0, weights = 0;
+        for (int j = int(std::floor(v)) - radius + 1; j <= int(std::floor(v)) + radius; ++j)
+            for (int i = int(std::floor(u)) - radius + 1; i <= int(std::floor(u)) + radius; ++i) {
+                const double w = weight(std::abs(u - i)) * weight(std::abs(v - j));
+                sum += w * src.row(std::clamp(j, 0, src.height - 1))[std::clamp(i, 0, src.width - 1)];
+                weights += w;
+            }
+        return std::clamp(sum / weights, 0.0, 255.0);
     };
-    const double i = std::floor(u), j = std::floor(v), s = u - i, t = v - j;
-    return (at(i, j) * (1 - s) + at(i + 1, j) * s) * (1 - t) +
-           (at(i, j + 1) * (1 - s) + at(i + 1, j + 1) * s) * t;
+}
+double linear(double d) { return 1 - d; }
+double cubic(double d) {
+    return d < 1 ? 1.5 * d * d * d - 2.5 * d * d + 1 : -0.5 * d * d * d + 2.5 * d * d - 4 * d + 2;
+}
+double lanczos(double d) {
+    return d < 1e-9 ? 1 : 3 * std::sin(M_PI * d) * std::sin(M_PI * d / 3) / (M_PI * M_PI * d * d);
+}
+
+// The mean of the area that the pixel covers
+double area(Plane<const uint8_t> src, ZelSize dst, int x, int y) {
+    const double width = double(src.width) / dst.width, height = double(src.height) / dst.height;
+    const auto share = [](double begin, double length, int i) {
+        return std::max(0.0, std::min(begin + length, i + 1.0) - std::max(begin, double(i))) / length;
+    };
+    double sum = 0;
+    for (int j = 0; j < src.height; ++j)
+        for (int i = 0; i < src.width; ++i)
+            sum += src.row(j)[i] * share(x * width, width, i) * share(y * height, height, j);
+    return sum;
 }
 
 void expect_scaled(const View<const uint8_t>& src, const View<const uint8_t>& dst, const Formula& formula,
@@ -68,10 +93,15 @@ void expect_scaled(const View<const uint8_t>& src, const View<const uint8_t>& ds
 }
 
 TEST(Scale, PicturesOfEveryLayoutFollowTheFormula) {
-    const std::pair<int, Formula> interpolations[] = {{0, nearest}, {2, linear}};
+    const std::pair<int, Formula> interpolations[] = {{0, nearest},
+                                                      {2, weighted(1, linear)},
+                                                      {3, weighted(2, cubic)},
+                                                      {4, area},
+                                                      {5, weighted(3, lanczos)}};
     for (const auto& [from, to] : {std::pair{small, large}, {large, small}, {small, small}})
         for (const auto& [interpolation, formula] : interpolations) {
             const double tolerance = interpolation ? 1 : 0;
+            const bool refused = interpolation == 4 && to.width > from.width;
             for (int format : {0, 1, 2, 3}) {
                 SCOPED_TRACE(testing::Message()
                              << "ko_frame " << format << ", interpolation " << interpolation);
@@ -81,16 +111,16 @@ TEST(Scale, PicturesOfEveryLayoutFollowTheFormula) {
                                                                                                to.height,
                                                                                                format);
                 copy(slopes(view_of(*src).layout, from), view_of(*src));
-                ASSERT_EQ(ko_qv_scale_ko_frame(src, dst, interpolation), 0);
-                expect_scaled(view_of(*src), view_of(*dst), formula, tolerance);
+                ASSERT_EQ(ko_qv_scale_ko_frame(src, dst, interpolation), refused);
+                if (!refused) expect_scaled(view_of(*src), view_of(*dst), formula, tolerance);
                 ko_free_frame(src), ko_free_frame(dst);
             }
             for (Layout layout : {Layout::yuv444, Layout::yuv420, Layout::rgb}) {
                 SCOPED_TRACE(testing::Message()
                              << "layout " << int(layout) << ", interpolation " << interpolation);
                 const Records src(slopes(layout, from)), dst(Picture(layout, to));
-                ASSERT_EQ(GetQvLibrary()->scale_frame(src.frame, dst.frame, interpolation, 0), 0);
-                expect_scaled(view_of(*src.frame), view_of(*dst.frame), formula, tolerance);
+                ASSERT_EQ(GetQvLibrary()->scale_frame(src.frame, dst.frame, interpolation, 0), refused);
+                if (!refused) expect_scaled(view_of(*src.frame), view_of(*dst.frame), formula, tolerance);
             }
         }
 }
