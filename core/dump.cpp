@@ -113,8 +113,13 @@ void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>
         });
 }
 
-void ko_qv_log_pgm_frame(const char* name, const View<const uint8_t>& picture, int shift) {
-    log_pnm(name, picture, shift, Depth::bits8, ".pgm");
+void ko_qv_log_pgm_frame(const char* name, Plane<const uint8_t> plane) {
+    log_pnm(name, {Layout::grey, 1, plane.size(), {plane}}, 0, Depth::bits8, ".pgm");
+}
+void ko_qv_log_pgm_frame(const char* name, Plane<const uint16_t> plane, int shift) {
+    const Plane<const uint8_t> bytes{reinterpret_cast<const uint8_t*>(plane.data), 2 * plane.width,
+                                     plane.height, plane.stride};
+    log_pnm(name, {Layout::grey, 2, plane.size(), {bytes}}, shift, Depth::bits8, ".pgm");
 }
 void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift) {
     log_pnm(name, picture, shift, Depth::bits8, ".ppm");

@@ -12,8 +12,11 @@
 // on. NV12 is written as planar 4:2:0.
 void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>& pictures);
 
-// One plane as .pgm, planes of colour as .ppm. Samples of 16 bits are divided by 2^shift and cut off at 255.
-void ko_qv_log_pgm_frame(const char* name, const View<const uint8_t>& picture, int shift = 0);
+// As .pgm. Samples of 16 bits are divided by 2^shift and cut off at 255.
+void ko_qv_log_pgm_frame(const char* name, Plane<const uint8_t> plane);
+void ko_qv_log_pgm_frame(const char* name, Plane<const uint16_t> plane, int shift);
+
+// Pictures with colour as .ppm, luma alone as .pgm under that name
 void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift = 0);
 void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture);   // all 16 bits
 

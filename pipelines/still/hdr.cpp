@@ -1,7 +1,7 @@
 #include "pipelines/still/hdr.h"
 
-#include "core/configuration.h"
 #include "core/convert.h"
+#include "core/dump.h"
 #include "core/error.h"
 #include "core/frame.h"
 #include "core/log.h"
@@ -54,7 +54,7 @@ std::array<std::optional<Motion>, 2> ko_qv_hdr::align(std::span<const Frame, 3> 
         const StepTimer step("Statistics");
         std::array<Histogram, 3> histograms = stages_->statistics(postviews);
         for (int i = 0; i < 3; ++i) distributions[i] = ko_qv_histogram_cdf(histograms[i], 8);
-        if (ko_qv_log_get_dump_mask() & 0x100) ko_qv_log_histogram(histograms, {distributions.data(), 3});
+        if (is_on(dump_histogram)) ko_qv_log_histogram(histograms, {distributions.data(), 3});
         ko_qv_histogram_clip_tails(histograms[2], histograms[1], 0, 250);
         distributions[2] = ko_qv_histogram_cdf(histograms[2], 8);
         distributions[3] = ko_qv_histogram_cdf(histograms[1], 8);
@@ -67,7 +67,7 @@ std::array<std::optional<Motion>, 2> ko_qv_hdr::align(std::span<const Frame, 3> 
                                       {{reference, distributions[3]}, {frames[2].luma, distributions[2]}}};
         parallel_for(2, [&](int i) { motions[i] = stages_->fit(pairs[i][0], pairs[i][1]); });
     }
-    if (ko_qv_log_get_dump_mask() & 8)
+    if (is_on(dump_motion))
         ko_qv_log_warp_params(
             std::array{motions[0].value_or(no_motion), no_motion, motions[1].value_or(no_motion)});
     for (std::optional<Motion>& motion : motions)
@@ -97,6 +97,7 @@ void ko_qv_hdr::compose(std::span<const Frame, 3> frames, std::span<const Frame,
             }
         }
     }
+    log_pictures(dump_aligned, "input_aligned", exposures);
     {
         const StepTimer step("Deghosting", 4);
         const RgbDistributions reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
@@ -105,10 +106,12 @@ void ko_qv_hdr::compose(std::span<const Frame, 3> frames, std::span<const Frame,
             stages_->deghost(frames[1], DeghostParams(deghost_[i], reference, frame), aligned[i]);
         }
     }
+    log_pictures(dump_deghosted, "deghost", std::array{exposures[0], exposures[2]});
     {
         const StepTimer step("Lumaproc", 5);
         stages_->fuse_luma({exposures[0].luma, exposures[1].luma, exposures[2].luma}, luma_, picture.luma);
     }
+    if (is_on(dump_luma)) ko_qv_log_pgm_frame("lumaproc", picture.luma);
     const StepTimer step("Chromaproc", 6);
     if (gamma.empty()) LOG_INFO(tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
     stages_->blend_chroma(exposures, chroma_, gamma.empty() ? GammaCurves() : GammaCurves(gamma), picture);
@@ -191,6 +194,8 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
             postviews[i] = nv12_view(in_postviews[i], converted[i]);
         }
         ko_qv_log_update_timestamp();
+        log_pictures(dump_input, "input", frames);
+        log_pictures(dump_input_postview, "input_pv", postviews);
 
         if (hdr->bypass) {
             LOG_INFO(tag, "Bypassing HDR.");
@@ -203,10 +208,13 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
         const ko_qv_err status = guarded(
             tag, [&] { hdr->compose(frames, postviews, gamma, picture); }, "hdr_compose");
+        if (is_on(dump_gamma)) ko_qv_log_gamma(gamma);
+        if (is_on(dump_output) && !status) ko_qv_log_ppm_frame("output_qv", picture);
         LOG_INFO(tag, status ? "HDR fallback!" : "HDR done!");
         if (status) copy(frames[1], picture);
         const StepTimer step("Postview", 2);
         scale(picture, small, zelInterLinear);
+        if (is_on(dump_output_postview)) ko_qv_log_ppm_frame("Postview", small);
         return status ? KO_QV_ERR_GENERAL : KO_QV_ERR_NONE;
     });
 }

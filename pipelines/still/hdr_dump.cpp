@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "core/dump.h"
 #include "core/log.h"
 
 // Null, after a message, where it can't be written; and without a logger.
@@ -14,6 +15,11 @@ static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
     FILE* const file = fopen(path.c_str(), "w");
     if (!file) LOG_ERROR("KO_QV_HDR", "Failed to open file %s", path.c_str());
     return {file, fclose};
+}
+
+void log_pictures(HdrDump dump, const char* name, std::span<const Nv12<const uint8_t>> pictures) {
+    for (size_t i = 0; is_on(dump) && i < pictures.size(); ++i)
+        ko_qv_log_ppm_frame((std::string(name) + "_0" + std::to_string(i + 1)).c_str(), pictures[i]);
 }
 
 void ko_qv_log_warp_params(std::span<const Motion> motions) {

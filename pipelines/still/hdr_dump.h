@@ -1,9 +1,28 @@
-// What the HDR pipeline found out, as text in the dump folder.
+// What the HDR pipeline found out, and its pictures, in the dump folder.
 #pragma once
 #include <span>
 
+#include "core/configuration.h"
 #include "core/histogram.h"
 #include "engines/registration/motion.h"
+
+// Bits of the dump mask
+enum HdrDump : uint32_t {
+    dump_input = 0x1,
+    dump_input_postview = 0x2,
+    dump_motion = 0x8,
+    dump_aligned = 0x10,
+    dump_deghosted = 0x20,
+    dump_histogram = 0x100,
+    dump_output = 0x200,
+    dump_output_postview = 0x400,
+    dump_luma = 0x800,
+    dump_gamma = 0x2000
+};
+inline bool is_on(HdrDump dump) { return ko_qv_log_get_dump_mask() & dump; }
+
+// Numbered from _01 on, if the mask asks for them
+void log_pictures(HdrDump dump, const char* name, std::span<const Nv12<const uint8_t>> pictures);
 
 void ko_qv_log_warp_params(std::span<const Motion> motions);
 void ko_qv_log_histogram(std::span<const Histogram> histograms, std::span<const Distribution> distributions);

@@ -60,18 +60,22 @@ TEST_F(Dump, PicturesAreWrittenPlaneByPlane) {
 TEST_F(DumpIsOff, NothingIsWritten) {
     const Picture grey = counting(Layout::grey, {3, 2});
     ko_qv_log_ko_frame("in", {grey});
-    ko_qv_log_pgm_frame("in", grey);
+    ko_qv_log_pgm_frame("in", grey->planes[0]);
     ko_qv_log_gamma({});
     EXPECT_EQ(files(), 0u);
 }
 
 TEST_F(Dump, ImagesHaveTheHeaderOfTheirKind) {
-    ko_qv_log_pgm_frame("p", counting(Layout::grey, {3, 2}));
+    ko_qv_log_pgm_frame("p", counting(Layout::grey, {3, 2})->planes[0]);
     EXPECT_EQ(image("p_3x2.pgm"), "P5\n3 2 255\nABCDEF");
     ko_qv_log_ppm_frame("p", counting(Layout::rgb, {2, 1}));
     EXPECT_EQ(image("p_2x1.ppm"), "P6\n2 1 255\nACEBDF");
     ko_qv_log_ppm_frame("nv12", counting(Layout::nv12, {2, 2}, 128));
     EXPECT_EQ(image("nv12_2x2.ppm").size(), 11u + 12);
+
+    uint16_t samples16[] = {1022, 1018, 4};
+    ko_qv_log_pgm_frame("p16", {samples16, 3, 1, 6}, 2);
+    EXPECT_EQ(image("p16_3x1.pgm"), "P5\n3 1 255\n\xFF\xFE\x01");
 
     const Picture deep(Layout::rgb, {1, 1}, 2);
     const int samples[] = {1022, 1018, 0x1234};   // 1018 / 4 lies half way
