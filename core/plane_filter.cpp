@@ -30,21 +30,26 @@ void ko_qv_filter_plane_bordered(Plane<const uint8_t> src, Plane<uint8_t> dst, c
     filter<uint8_t>(bordered->part({k.anchor_x, k.anchor_y, src.width, src.height}), dst, k);
 }
 
-static void blend_row(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst, int width,
-                      int shift) {
-    const int below_half = (1 << (shift - 1)) - 1;
-    const auto rounded = [&](int product) {
-        return (product + below_half + (product >> shift & 1)) >> shift;
+// Products and their sums just fit into 16 bits, so that vectors hold twice as many.
+template <int shift>
+static void blend_row(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst, int width) {
+    constexpr int below_half = (1 << (shift - 1)) - 1;
+    const auto share = [](uint16_t product) -> int16_t {
+        return static_cast<uint16_t>(product + below_half + (product >> shift & 1)) >> shift;
     };
 #pragma GCC ivdep   // planes are the same or apart, never shifted
     for (int x = 0; x < width; ++x) {
-        const int value = b[x] + rounded(a[x] * weight[x]) - rounded(b[x] * weight[x]);
-        dst[x] = static_cast<uint8_t>(std::clamp(value, 0, 255));
+        const int16_t value = b[x] + share(a[x] * weight[x]) - share(b[x] * weight[x]);
+        dst[x] = value < 0 ? 0 : value > 255 ? 255 : value;
     }
 }
 
-void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b, Plane<const uint8_t> weight,
-                               Plane<uint8_t> dst, int shift) {
+template <int shift> void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b,
+                                                    Plane<const uint8_t> weight, Plane<uint8_t> dst) {
     parallel_for(dst.height,
-                 [&](int y) { blend_row(a.row(y), b.row(y), weight.row(y), dst.row(y), dst.width, shift); });
+                 [&](int y) { blend_row<shift>(a.row(y), b.row(y), weight.row(y), dst.row(y), dst.width); });
 }
+template void ko_qv_parallel_plane_loop<7>(Plane<const uint8_t>, Plane<const uint8_t>, Plane<const uint8_t>,
+                                           Plane<uint8_t>);
+template void ko_qv_parallel_plane_loop<8>(Plane<const uint8_t>, Plane<const uint8_t>, Plane<const uint8_t>,
+                                           Plane<uint8_t>);

@@ -17,5 +17,6 @@ void ko_qv_filter_plane_bordered(Plane<const uint8_t> src, Plane<uint8_t> dst, c
                                  Border border);
 
 // b + a * weight - b * weight, with the weights in 1 / 2^shift and each product rounded. dst may be a or b.
-void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b, Plane<const uint8_t> weight,
-                               Plane<uint8_t> dst, int shift);
+// For shifts of 7 and 8, which the compiler has to know to make fast code.
+template <int shift> void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b,
+                                                    Plane<const uint8_t> weight, Plane<uint8_t> dst);

@@ -325,6 +325,11 @@ TEST(Convert, FramesEndWithinTheirStatedSize) {
         EXPECT_ANY_THROW(view_of(frame)) << format;
         frame.size = 0;   // not stated
         EXPECT_NO_THROW(view_of(frame)) << format;
+        for (int side : {-1, 0, 70000}) {
+            frame.width = frame.height = side;
+            frame.stride = std::max(frame.stride, 4 * side);
+            EXPECT_ANY_THROW(view_of(frame)) << format << ", sides of " << side;
+        }
     }
 }
 

@@ -51,7 +51,7 @@ TEST(PlaneFilter, BlendsRoundEachProduct) {
             return picture_of<uint8_t>(size, [=](int, int) { return value; });
         };
         const Image<uint8_t> a = flat(c.a), b = flat(c.b), weight = flat(c.weight);
-        ko_qv_parallel_plane_loop(a, b, weight, b, c.shift);
+        (c.shift == 7 ? ko_qv_parallel_plane_loop<7> : ko_qv_parallel_plane_loop<8>)(a, b, weight, b);
         EXPECT_EQ(b, flat(c.result)) << c.a << ", " << c.b << ", " << c.weight;
     }
 }
