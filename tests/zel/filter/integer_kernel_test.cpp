@@ -1,0 +1,108 @@
+#include <cmath>
+
+#include "tests/support/every_level.h"
+#include "tests/zel/filter/surrounded.h"
+#include "zel/filter/operations.h"
+
+namespace {
+template <class Sample> Sample expected(int64_t sum, int divisor) {
+    const bool reciprocal = sizeof(Sample) == 1 && (divisor < 0 || divisor & (divisor - 1));
+    const double quotient =
+        reciprocal ? float(sum) * (1 / float(divisor)) : static_cast<double>(sum) / divisor;
+    return static_cast<Sample>(std::clamp<double>(
+        std::nearbyint(quotient), std::numeric_limits<Sample>::min(), std::numeric_limits<Sample>::max()));
+}
+
+template <class Sample> struct Shape {
+    const char* name;
+    ZelSize most;   // of the kernel
+    std::function<Filter2D<Sample>> filter;
+};
+template <class Sample> std::function<Filter2D<Sample>> line(FilterLine<Sample>* filter) {
+    return [=](auto src, int src_step, auto dst, int dst_step, ZelSize roi, const int32_t* kernel,
+               ZelSize size, ZelPoint anchor, int divisor) {
+        return filter(src, src_step, dst, dst_step, roi, kernel, size.width * size.height,
+                      anchor.x + anchor.y, divisor);
+    };
+}
+
+template <class Sample> void expect_plain_rule(const Shape<Sample>& shape) {
+    SCOPED_TRACE(shape.name);
+    Noise random;
+    const int most_taps[] = {1, 6, 300, 9000, 70000, INT32_MAX};
+    const int divisors[] = {1, 2, 16, 256, 1 << 20, 1 << 30, 3, 10, 30, 1000003, -1, -2, -7, INT32_MIN};
+    for (int round = 0; round < 500; ++round) {
+        const ZelSize size{between(1, shape.most.width, random), between(1, shape.most.height, random)},
+            roi{between(1, 70, random), between(1, 4, random)};
+        const ZelPoint anchor{shape.most.width > 1 ? between(-2, size.width + 1, random) : 0,
+                              shape.most.height > 1 ? between(-2, size.height + 1, random) : 0};
+        const int most = most_taps[round % std::size(most_taps)],
+                  divisor = divisors[round / 2 % std::size(divisors)];
+        std::vector<int32_t> kernel(size.width * size.height);
+        for (int32_t& tap : kernel) tap = between(0, 3, random) ? between(0, most, random) - most / 3 : 0;
+
+        Surrounded<Sample> src(roi, size, anchor.x - size.width + 1, anchor.y - size.height + 1, random);
+        std::vector<Sample> dst(roi.width * roi.height);
+        ASSERT_EQ(shape.filter(src.region(), src.step(), dst.data(), roi.width * int{sizeof(Sample)}, roi,
+                               kernel.data(), size, anchor, divisor),
+                  zelStsNoErr);
+        for (int y = 0; y < roi.height; ++y)
+            for (int x = 0; x < roi.width; ++x) {
+                int64_t sum = 0;
+                for (int i = 0; i < size.height; ++i)
+                    for (int j = 0; j < size.width; ++j)
+                        sum +=
+                            int64_t{kernel[i * size.width + j]} * src.at(x + anchor.x - j, y + anchor.y - i);
+                ASSERT_EQ(dst[y * roi.width + x], expected<Sample>(sum, divisor))
+                    << "at " << x << ", " << y << " of " << roi.width << " x " << roi.height << ", kernel "
+                    << size.width << " x " << size.height << " up to " << most << ", " << sum << " by "
+                    << divisor;
+            }
+    }
+}
+
+TEST_P(EveryLevel, IntegerKernelsFollowThePlainRule) {
+    expect_plain_rule<uint8_t>({"row", {9, 1}, line(zelImgFilterRow_8u_c1)});
+    expect_plain_rule<uint8_t>({"column", {1, 9}, line(zelImgFilterColumn_8u_c1)});
+    expect_plain_rule<uint8_t>({"2-D, 8 bits", {9, 9}, zelImgFilter2D_8u_c1});
+    expect_plain_rule<int16_t>({"2-D, 16 bits", {9, 9}, zelImgFilter2D_16s_c1});
+}
+
+TEST_P(EveryLevel, IntegerKernelsRoundAndSaturate) {
+    const struct {
+        int sample, tap, divisor, expected;
+    } cases[] = {
+        {75, 1, 30, 3}, {25, 1, 10, 2}, {6, 1, 4, 2},     {10, 1, 4, 2},   {14, 1, 4, 4},
+        {5, 1, -2, 0},  {5, -1, -2, 2}, {255, 2, 1, 255}, {255, -1, 1, 0}, {255, 300 * 32766, 1, 255},
+    };
+    for (const auto& c : cases) {
+        const std::vector<uint8_t> src(40, c.sample);
+        std::vector<uint8_t> dst(40);
+        ASSERT_EQ(zelImgFilterRow_8u_c1(src.data(), 40, dst.data(), 40, {40, 1}, &c.tap, 1, 0, c.divisor), 0);
+        EXPECT_EQ(dst, std::vector<uint8_t>(40, c.expected)) << c.sample << " by " << c.divisor;
+    }
+}
+
+TEST_P(EveryLevel, IntegerKernelsRefuseInOrder) {
+    uint8_t src[64]{}, dst[8]{7};
+    const int32_t kernel[] = {1, 1, 1};
+    const struct {
+        const uint8_t* src;
+        int width, size, divisor, src_step, dst_step, row, column;
+    } cases[] = {
+        {nullptr, 0, 0, 0, 0, 0, -8, -8}, {src, 0, 3, 0, 0, 0, -6, -6},    {src, 6, 0, 0, 0, 0, -6, -6},
+        {src, 6, 3, 0, 0, 0, -51, -51},   {src, 6, 3, 1, 7, 6, -14, 0},    {src, 6, 3, 1, 5, 6, -14, -14},
+        {src, 6, 3, 1, 8, 5, -14, -14},   {src, 6, 3, 1, -8, 6, -14, -14},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(zelImgFilterRow_8u_c1(c.src, c.src_step, dst, c.dst_step, {c.width, 1}, kernel, c.size, 1,
+                                        c.divisor),
+                  c.row);
+        if (c.column)
+            EXPECT_EQ(zelImgFilterColumn_8u_c1(c.src, c.src_step, dst, c.dst_step, {c.width, 1}, kernel,
+                                               c.size, 0, c.divisor),
+                      c.column);
+    }
+    EXPECT_EQ(dst[0], 7);
+}
+}
