@@ -19,3 +19,23 @@ template <class Sample> using Filter2D = ZelStatus(const Sample* src, int src_st
                                                    ZelPoint anchor, int divisor);
 Filter2D<uint8_t> zelImgFilter2D_8u_c1;
 Filter2D<int16_t> zelImgFilter2D_16s_c1;
+
+// The mean of the mask around each sample, in place or not. Of an even mask the larger part lies on the right
+// and below. `border` is a ZelBorderType for the sides that aren't in memory, whose value is *border_value
+// (null counts as 0, but not where `border` is 0). The buffer, at any address, has the size that the query
+// gives for one channel.
+template <class Sample> using FilterBox = ZelStatus(const Sample* src, int src_step, Sample* dst,
+                                                    int dst_step, ZelSize roi, ZelSize mask, uint32_t border,
+                                                    const Sample* border_value, uint8_t* buffer);
+ZEL_OPERATION(zelImgFilterBoxBorder_8u_c1, FilterBox<uint8_t>);
+ZEL_OPERATION(zelImgFilterBoxBorder_16u_c1, FilterBox<uint16_t>);
+ZEL_OPERATION(zelImgFilterBoxBorder_16s_c1, FilterBox<int16_t>);
+ZelStatus zelImgFilterBoxBorderGetBufferSize(ZelSize roi, ZelSize mask, int data_type, int channels,
+                                             int* size);
+
+// The least sample of the mask, whose sample `anchor` lies in the place of the result; in place or not. All
+// samples of the masks must be readable.
+template <class Sample> using FilterMin = ZelStatus(const Sample* src, int src_step, Sample* dst,
+                                                    int dst_step, ZelSize roi, ZelSize mask, ZelPoint anchor);
+ZEL_OPERATION(zelImgFilterMin_8u_c1, FilterMin<uint8_t>);
+ZEL_OPERATION(zelImgFilterMin_16u_c1, FilterMin<uint16_t>);

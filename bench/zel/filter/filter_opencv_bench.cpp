@@ -22,3 +22,19 @@ static void opencv_filter_2d(benchmark::State& state) {
     full_hd(state, CV_8U, [&](const auto& src, auto& dst) { cv::filter2D(src, dst, -1, sharpen); });
 }
 BENCHMARK(opencv_filter_2d);
+
+static void opencv_box_filter(benchmark::State& state) {
+    const int side = static_cast<int>(state.range(1));
+    full_hd(state, static_cast<int>(state.range(0)), [&](const auto& src, auto& dst) {
+        cv::boxFilter(src, dst, -1, {side, side}, {-1, -1}, true, cv::BORDER_REPLICATE);
+    });
+}
+BENCHMARK(opencv_box_filter)->ArgsProduct({{CV_8U, CV_16U, CV_16S}, {3, 5, 11}});
+
+static void opencv_erode(benchmark::State& state) {
+    const int side = static_cast<int>(state.range(1));
+    const cv::Mat mask = cv::Mat::ones(side, side, CV_8U);
+    full_hd(state, static_cast<int>(state.range(0)),
+            [&](const auto& src, auto& dst) { cv::erode(src, dst, mask); });
+}
+BENCHMARK(opencv_erode)->ArgsProduct({{CV_8U, CV_16U}, {5, 9}});

@@ -41,7 +41,8 @@ template <class Sample> void expect_plain_rule(const Shape<Sample>& shape) {
         std::vector<int32_t> kernel(size.width * size.height);
         for (int32_t& tap : kernel) tap = between(0, 3, random) ? between(0, most, random) - most / 3 : 0;
 
-        Surrounded<Sample> src(roi, size, anchor.x - size.width + 1, anchor.y - size.height + 1, random);
+        Surrounded<Sample> src(
+            roi, {size.width - 1 - anchor.x, size.height - 1 - anchor.y, anchor.x, anchor.y}, random);
         std::vector<Sample> dst(roi.width * roi.height);
         ASSERT_EQ(shape.filter(src.region(), src.step(), dst.data(), roi.width * int{sizeof(Sample)}, roi,
                                kernel.data(), size, anchor, divisor),
