@@ -13,12 +13,20 @@ template <class Sample> using FilterLine = ZelStatus(const Sample* src, int src_
                                                      int dst_step, ZelSize roi, const int32_t* kernel,
                                                      int kernel_size, int anchor, int divisor);
 FilterLine<uint8_t> zelImgFilterRow_8u_c1, zelImgFilterColumn_8u_c1;
+// Where the divisor is no power of two or the taps add up to more than 512, these add in single precision,
+// and processor levels may differ by 1.
+FilterLine<int16_t> zelImgFilterRow_16s_c1, zelImgFilterColumn_16s_c1;
 
 template <class Sample> using Filter2D = ZelStatus(const Sample* src, int src_step, Sample* dst, int dst_step,
                                                    ZelSize roi, const int32_t* kernel, ZelSize kernel_size,
                                                    ZelPoint anchor, int divisor);
 Filter2D<uint8_t> zelImgFilter2D_8u_c1;
 Filter2D<int16_t> zelImgFilter2D_16s_c1;
+
+// Some processor levels ask for a buffer, of the size that the query gives.
+ZelStatus zelImgFilter2D_64f_c1(const double* src, int src_step, double* dst, int dst_step, ZelSize roi,
+                                const double* kernel, ZelSize kernel_size, ZelPoint anchor, uint8_t* buffer);
+ZelStatus zelImgFilter2DGetBufferSize_64f(ZelSize kernel_size, int roi_width, int* size);
 
 // The mean of the mask around each sample, in place or not. Of an even mask the larger part lies on the right
 // and below. `border` is a ZelBorderType for the sides that aren't in memory, whose value is *border_value

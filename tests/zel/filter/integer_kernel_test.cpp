@@ -84,6 +84,97 @@ TEST_P(EveryLevel, IntegerKernelsRoundAndSaturate) {
     }
 }
 
+// The same on every level
+TEST_P(EveryLevel, PyramidKernelsAreExact) {
+    Noise random;
+    const struct {
+        std::vector<int32_t> kernel;
+        int divisor;
+    } cases[] = {{{1, 2, 1}, 2}, {{1, 4, 6, 4, 1}, 8}};
+    for (const auto& [kernel, divisor] : cases)
+        for (int width = 1; width <= 70; ++width)
+            for (bool row : {true, false}) {
+                const int size = int(kernel.size()), anchor = size / 2, across = row * anchor,
+                          down = anchor - across;
+                Surrounded<int16_t> src({width, 3}, {across, down, across, down}, random);
+                std::vector<int16_t> dst(3 * width);
+                const auto filter = row ? zelImgFilterRow_16s_c1 : zelImgFilterColumn_16s_c1;
+                ASSERT_EQ(filter(src.region(), src.step(), dst.data(), 2 * width, {width, 3}, kernel.data(),
+                                 size, anchor, divisor),
+                          0);
+                for (int i = 0; i < 3 * width; ++i) {
+                    int64_t sum = 0;
+                    for (int k = 0; k < size; ++k)
+                        sum += kernel[k] *
+                               src.at(i % width + row * (anchor - k), i / width + !row * (anchor - k));
+                    ASSERT_EQ(dst[i], expected<int16_t>(sum, divisor)) << "width " << width;
+                }
+            }
+}
+
+// Sums next to a half show in which order the level adds. The kernels consist of ones.
+TEST_P(EveryLevel, LinesOf16BitsAddInTheOrderOfTheLevel) {
+    constexpr int any = INT32_MIN;
+    const struct {
+        bool row;
+        int divisor;
+        std::vector<int16_t> samples;
+        int portable, sse, avx, avx2;
+    } cases[] = {
+        {false, 6, {55, -11, 15, 86, -10}, 22, 23, 22, 22},
+        {false, 6, {-41, 27, -91, 79, -13, 84}, 8, 8, 7, 8},
+        {false, 10, {-139, 140, -228, 272}, 4, 4, 4, 5},
+        {true, 6, {-262, -25, 32}, -42, -43, -42, -42},
+        {true, 6, {222, 380, 385}, 164, 164, 164, 165},
+        {false, 6, {72, -80, 96, 43, 47, -19, -12}, any, any, 24, any},
+        {false, 6, {78, -10, 53, 28, 49, 17, -82, -76}, any, any, 10, any},
+        {false, 6, {23, -7, 45, 41, -49, 29, 5, 24}, any, any, 18, 19},
+        {true, 6, {-7, 49, -86, 29, -46, -91, -78, 11}, any, any, -36, any},
+        {true, 6, {-29, 20, -34, -51, 77, 54, -12, 14}, any, any, 6, any},
+        {true, 6, {-5, 20, -37, -3, 39, -74, 46, -37}, any, any, any, -9},
+        {true, 6, {-50, 79, 35, 11, -95, -4, 62, 5, 35, 57}, any, any, any, 23},
+    };
+    for (const auto& c : cases) {
+        const int size = int(c.samples.size()), wanted = GetParam() == zelCpuLevelPortable ? c.portable
+                                                         : GetParam() < zelCpuLevelAvx     ? c.sse
+                                                         : GetParam() == zelCpuLevelAvx    ? c.avx
+                                                                                           : c.avx2;
+        const std::vector<int32_t> ones(size, 1);
+        int16_t result;
+        const auto filter = c.row ? zelImgFilterRow_16s_c1 : zelImgFilterColumn_16s_c1;
+        ASSERT_EQ(filter(c.samples.data(), c.row ? 2 * size : 2, &result, 2, {1, 1}, ones.data(), size,
+                         size - 1, c.divisor),
+                  0);
+        if (wanted != any) EXPECT_EQ(result, wanted) << size << " samples from " << c.samples[0];
+    }
+}
+
+// Any kernel, to within the rounding of single precision
+TEST_P(EveryLevel, LinesOf16BitsAreRight) {
+    Noise random;
+    for (int round = 0; round < 300; ++round) {
+        const int size = between(1, 30, random), anchor = between(-2, size + 1, random),
+                  divisor = between(1, 90, random) * (round % 3 ? 1 : -1), width = between(1, 40, random);
+        const bool row = round % 2;
+        std::vector<int32_t> kernel(size);
+        for (int32_t& tap : kernel) tap = between(-20, 60, random);
+        const int before = size - 1 - anchor;
+        Surrounded<int16_t> src({width, 2}, {row * before, !row * before, row * anchor, !row * anchor},
+                                random);
+        std::vector<int16_t> dst(2 * width);
+        const auto filter = row ? zelImgFilterRow_16s_c1 : zelImgFilterColumn_16s_c1;
+        ASSERT_EQ(filter(src.region(), src.step(), dst.data(), 2 * width, {width, 2}, kernel.data(), size,
+                         anchor, divisor),
+                  0);
+        for (int i = 0; i < 2 * width; ++i) {
+            double sum = 0;
+            for (int k = 0; k < size; ++k)
+                sum += kernel[k] * src.at(i % width + row * (anchor - k), i / width + !row * (anchor - k));
+            ASSERT_NEAR(dst[i], std::clamp(sum / divisor, -32768.0, 32767.0), 0.6);
+        }
+    }
+}
+
 TEST_P(EveryLevel, IntegerKernelsRefuseInOrder) {
     uint8_t src[64]{}, dst[8]{7};
     const int32_t kernel[] = {1, 1, 1};
@@ -105,5 +196,11 @@ TEST_P(EveryLevel, IntegerKernelsRefuseInOrder) {
                       c.column);
     }
     EXPECT_EQ(dst[0], 7);
+    // Lines of 16 bits look at the kernel first.
+    int16_t line[4]{};
+    EXPECT_EQ(zelImgFilterRow_16s_c1(nullptr, 8, line, 8, {4, 1}, kernel, 0, 0, 0), zelStsSizeErr);
+    EXPECT_EQ(zelImgFilterColumn_16s_c1(nullptr, 8, line, 8, {4, 1}, kernel, 3, 0, 0), zelStsDivisorErr);
+    EXPECT_EQ(zelImgFilterRow_16s_c1(line, 8, line, 8, {4, 1}, nullptr, 0, 0, 0), zelStsNullPtrErr);
+    EXPECT_EQ(zelImgFilterRow_16s_c1(line, 11, line, 8, {4, 1}, kernel, 3, 0, 1), zelStsStepErr);
 }
 }
