@@ -131,8 +131,7 @@ template <class Sample> static ZelStatus box(const Sample* src, int src_step, Sa
                           on_top + roi.height + readable(zelBorderInMemoryBottom, mask.height - 1 - above),
                           nullptr};
 
-    // Column sums of 4 bytes, or 8 where these don't suffice; then the constant row; then, in place, the
-    // source
+    // The buffer holds the column sums, the constant row and, in place, a copy of the source.
     const s64 largest = sizeof(Sample) == 1 ? 255 : 65535, area = s64{mask.width} * mask.height;
     const bool long_columns = mask.height * largest > INT32_MAX, long_sums = area > INT32_MAX / largest;
     void* const sums = zelAlignPtr(buffer, 8);

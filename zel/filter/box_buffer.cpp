@@ -10,8 +10,8 @@ ZelStatus zelImgFilterBoxBorderGetBufferSize(ZelSize roi, ZelSize mask, int data
         return zelStsDataTypeErr;
     if (channels != 1 && channels != 3 && channels != 4) return zelStsNumChannelsErr;
 
-    // Hosts may have stored these sizes: they stay, though the filters need less. In double precision they
-    // cannot overflow, and those that fit are exact.
+    // The size is part of the interface, though the filters need less. Double precision holds it exactly
+    // where it fits.
     const double width = double(roi.width) + mask.width - 1, height = double(roi.height) + mask.height - 1;
     const int left = (mask.width - 1) / 2, above = (mask.height - 1) / 2;
     const double strips = (2.0 * mask.height - 2 - above) * width + (2.0 * mask.width - 2 - left) * height;

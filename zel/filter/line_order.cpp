@@ -24,22 +24,23 @@ static constexpr Order avx_row{{"s0+", "s0+1+", "s0+12++", "s0+3+12++", "s4+0+3+
 
 static float evaluated(const char* steps, const Tap<float>* taps, const int16_t* at, float sum) {
     const auto sample = [&](int i) { return static_cast<float>(*byte_offset(at, taps[i].offset)); };
-    float values[8], *last = values - 1;
+    float values[8];
+    int last = -1;
     for (; *steps; ++steps) {
         if (*steps == 's') {
-            *++last = sum;
+            values[++last] = sum;
         } else if (*steps == '+') {
             --last;
-            last[0] += last[1];
+            values[last] += values[last + 1];
         } else if (*steps >= 'a') {
             const int i = *steps - 'a';
-            *last = std::fma(taps[i].value, sample(i), *last);
+            values[last] = std::fma(taps[i].value, sample(i), values[last]);
         } else {
             const int i = *steps - '0';
-            *++last = taps[i].value * sample(i);
+            values[++last] = taps[i].value * sample(i);
         }
     }
-    return *last;
+    return values[0];
 }
 
 float sum_in_order(const Window<float>& line, Direction direction, const int16_t* at) {

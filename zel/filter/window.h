@@ -1,4 +1,4 @@
-// The window that a kernel slides over an image, sample by sample. Compiled once, for what needs no speed.
+// The window that a kernel slides over an image, and plain loops for filters that need no speed.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -53,9 +53,12 @@ template <class Value> struct Window {
 // To the nearest number, halves to even, and saturated. A NaN becomes 0.
 template <class Sample, class Value> Sample to_sample(Value value) {
     using Limits = std::numeric_limits<Sample>;
-    if constexpr (std::is_floating_point_v<Sample>) return static_cast<Sample>(value);
-    if (std::isnan(value)) return 0;
-    return static_cast<Sample>(std::nearbyint(std::clamp<Value>(value, Limits::min(), Limits::max())));
+    if constexpr (std::is_floating_point_v<Sample>)
+        return static_cast<Sample>(value);
+    else if (std::isnan(value))
+        return 0;
+    else
+        return static_cast<Sample>(std::nearbyint(std::clamp<Value>(value, Limits::min(), Limits::max())));
 }
 
 // result(const Source* at) -> Destination, for the samples of pixels that have one or more. With

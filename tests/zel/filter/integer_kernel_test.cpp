@@ -47,6 +47,7 @@ template <class Sample> void expect_plain_rule(const Shape<Sample>& shape) {
         ASSERT_EQ(shape.filter(src.region(), src.step(), dst.data(), roi.width * int{sizeof(Sample)}, roi,
                                kernel.data(), size, anchor, divisor),
                   zelStsNoErr);
+        ASSERT_TRUE(upper_halves_are_clean());
         for (int y = 0; y < roi.height; ++y)
             for (int x = 0; x < roi.width; ++x) {
                 int64_t sum = 0;
@@ -84,32 +85,48 @@ TEST_P(EveryLevel, IntegerKernelsRoundAndSaturate) {
     }
 }
 
-// The same on every level
+// Filters two rows of 16-bit noise, and hands each exact sum and the result to `expect`.
+template <class Expect> void filter_line(bool row, const std::vector<int32_t>& kernel, int anchor,
+                                         int divisor, int width, Noise& random, const Expect& expect) {
+    const int size = int(kernel.size()), before = size - 1 - anchor;
+    Surrounded<int16_t> src({width, 2}, {row * before, !row * before, row * anchor, !row * anchor}, random);
+    std::vector<int16_t> dst(2 * width);
+    ASSERT_EQ((row ? zelImgFilterRow_16s_c1 : zelImgFilterColumn_16s_c1)(src.region(), src.step(), dst.data(),
+                                                                         2 * width, {width, 2}, kernel.data(),
+                                                                         size, anchor, divisor),
+              0);
+    for (int i = 0; i < 2 * width; ++i) {
+        int64_t sum = 0;
+        for (int k = 0; k < size; ++k)
+            sum += kernel[k] * src.at(i % width + row * (anchor - k), i / width + !row * (anchor - k));
+        expect(sum, dst[i]);
+    }
+}
+
 TEST_P(EveryLevel, PyramidKernelsAreExact) {
     Noise random;
-    const struct {
-        std::vector<int32_t> kernel;
-        int divisor;
-    } cases[] = {{{1, 2, 1}, 2}, {{1, 4, 6, 4, 1}, 8}};
-    for (const auto& [kernel, divisor] : cases)
-        for (int width = 1; width <= 70; ++width)
-            for (bool row : {true, false}) {
-                const int size = int(kernel.size()), anchor = size / 2, across = row * anchor,
-                          down = anchor - across;
-                Surrounded<int16_t> src({width, 3}, {across, down, across, down}, random);
-                std::vector<int16_t> dst(3 * width);
-                const auto filter = row ? zelImgFilterRow_16s_c1 : zelImgFilterColumn_16s_c1;
-                ASSERT_EQ(filter(src.region(), src.step(), dst.data(), 2 * width, {width, 3}, kernel.data(),
-                                 size, anchor, divisor),
-                          0);
-                for (int i = 0; i < 3 * width; ++i) {
-                    int64_t sum = 0;
-                    for (int k = 0; k < size; ++k)
-                        sum += kernel[k] *
-                               src.at(i % width + row * (anchor - k), i / width + !row * (anchor - k));
-                    ASSERT_EQ(dst[i], expected<int16_t>(sum, divisor)) << "width " << width;
-                }
-            }
+    for (int width = 1; width <= 70; ++width)
+        for (bool row : {true, false}) {
+            const auto expect_exact_by = [](int divisor) {
+                return
+                    [=](int64_t sum, int16_t result) { EXPECT_EQ(result, expected<int16_t>(sum, divisor)); };
+            };
+            filter_line(row, {1, 2, 1}, 1, 2, width, random, expect_exact_by(2));
+            filter_line(row, {1, 4, 6, 4, 1}, 2, 8, width, random, expect_exact_by(8));
+        }
+}
+
+TEST_P(EveryLevel, LinesOf16BitsAreRightWithinRounding) {
+    Noise random;
+    for (int round = 0; round < 300; ++round) {
+        std::vector<int32_t> kernel(between(1, 30, random));
+        for (int32_t& tap : kernel) tap = between(-20, 60, random);
+        const int divisor = between(1, 90, random) * (round % 3 ? 1 : -1);
+        filter_line(round % 2, kernel, between(-2, int(kernel.size()) + 1, random), divisor,
+                    between(1, 40, random), random, [&](int64_t sum, int16_t result) {
+                        ASSERT_NEAR(result, std::clamp(double(sum) / divisor, -32768.0, 32767.0), 0.6);
+                    });
+    }
 }
 
 // Sums next to a half show in which order the level adds. The kernels consist of ones.
@@ -146,32 +163,6 @@ TEST_P(EveryLevel, LinesOf16BitsAddInTheOrderOfTheLevel) {
                          size - 1, c.divisor),
                   0);
         if (wanted != any) EXPECT_EQ(result, wanted) << size << " samples from " << c.samples[0];
-    }
-}
-
-// Any kernel, to within the rounding of single precision
-TEST_P(EveryLevel, LinesOf16BitsAreRight) {
-    Noise random;
-    for (int round = 0; round < 300; ++round) {
-        const int size = between(1, 30, random), anchor = between(-2, size + 1, random),
-                  divisor = between(1, 90, random) * (round % 3 ? 1 : -1), width = between(1, 40, random);
-        const bool row = round % 2;
-        std::vector<int32_t> kernel(size);
-        for (int32_t& tap : kernel) tap = between(-20, 60, random);
-        const int before = size - 1 - anchor;
-        Surrounded<int16_t> src({width, 2}, {row * before, !row * before, row * anchor, !row * anchor},
-                                random);
-        std::vector<int16_t> dst(2 * width);
-        const auto filter = row ? zelImgFilterRow_16s_c1 : zelImgFilterColumn_16s_c1;
-        ASSERT_EQ(filter(src.region(), src.step(), dst.data(), 2 * width, {width, 2}, kernel.data(), size,
-                         anchor, divisor),
-                  0);
-        for (int i = 0; i < 2 * width; ++i) {
-            double sum = 0;
-            for (int k = 0; k < size; ++k)
-                sum += kernel[k] * src.at(i % width + row * (anchor - k), i / width + !row * (anchor - k));
-            ASSERT_NEAR(dst[i], std::clamp(sum / divisor, -32768.0, 32767.0), 0.6);
-        }
     }
 }
 

@@ -5,11 +5,19 @@
 #include "zel/filter/operations.h"
 
 namespace {
-std::vector<uint8_t> box_buffer(ZelSize roi, ZelSize mask) {
-    int size = 0;
-    EXPECT_EQ(zelImgFilterBoxBorderGetBufferSize(roi, mask, 1, 1, &size), 0);
-    return std::vector<uint8_t>(size);
-}
+// No byte too large, and at an odd address
+class BoxBuffer {
+  public:
+    BoxBuffer(ZelSize roi, ZelSize mask) {
+        int size = 0;
+        EXPECT_EQ(zelImgFilterBoxBorderGetBufferSize(roi, mask, 1, 1, &size), 0);
+        bytes_.resize(size + 1);
+    }
+    uint8_t* data() { return bytes_.data() + 1; }
+
+  private:
+    std::vector<uint8_t> bytes_;
+};
 
 template <class Sample> Sample mean(int64_t sum, int area, bool in_place) {
     const float share = 1 / float(area), mean = float(sum) * share;
@@ -36,12 +44,12 @@ template <class Sample, class Filter> void expect_means(const Filter& filter) {
             in_memory(zelBorderInMemoryRight, mask.width - 1 - anchor.x),
             in_memory(zelBorderInMemoryBottom, mask.height - 1 - anchor.y)};
         Surrounded<Sample> src(roi, margins, random), dst(src);
-        const Surrounded<Sample> before(src);
         const Sample value = random.sample<Sample>();
-        std::vector<uint8_t> buffer = box_buffer(roi, mask);
+        BoxBuffer buffer(roi, mask);
         ASSERT_EQ(filter(in_place ? dst.region() : src.region(), src.step(), dst.region(), dst.step(), roi,
                          mask, 0x300 | flags | type, &value, buffer.data()),
                   0);
+        ASSERT_TRUE(upper_halves_are_clean());
         Surrounded<Sample> expected(src);
         for (int y = 0; y < roi.height; ++y)
             for (int x = 0; x < roi.width; ++x) {
@@ -80,7 +88,7 @@ TEST_P(EveryLevel, BoxRoundingFollowsTheLevel) {
             uint8_t window[100] = {c.sum}, apart;
             uint8_t* const centre = window + (c.mask.height - 1) / 2 * c.mask.width + (c.mask.width - 1) / 2;
             uint8_t& mean = in_place ? *centre : apart;
-            std::vector<uint8_t> buffer = box_buffer({1, 1}, c.mask);
+            BoxBuffer buffer({1, 1}, c.mask);
             ASSERT_EQ(zelImgFilterBoxBorder_8u_c1(centre, c.mask.width, &mean, 1, {1, 1}, c.mask,
                                                   zelBorderInMemory, nullptr, buffer.data()),
                       0);
@@ -96,12 +104,20 @@ TEST_P(EveryLevel, LargeBoxMeansAreExact) {
     for (const ZelSize mask : {ZelSize{40000, 1}, {1, 40000}, {300, 300}}) {
         const std::vector<uint16_t> src(40, 65000);
         std::vector<uint16_t> dst(40);
-        std::vector<uint8_t> buffer = box_buffer({40, 1}, mask);
+        BoxBuffer buffer({40, 1}, mask);
         ASSERT_EQ(zelImgFilterBoxBorder_16u_c1(src.data(), 80, dst.data(), 80, {40, 1}, mask,
                                                zelBorderReplicate, nullptr, buffer.data()),
                   0);
         EXPECT_EQ(dst, src) << mask.width << " x " << mask.height;
     }
+    std::vector<int16_t> src, dst(3);
+    for (int y = 0; y < 300; ++y)
+        src.insert(src.end(), {int16_t(y ? 32767 : 32766), int16_t(-32768), int16_t(100 + y % 2)});
+    BoxBuffer buffer({3, 1}, {1, 300});
+    ASSERT_EQ(zelImgFilterBoxBorder_16s_c1(&src[3 * 149], 6, dst.data(), 6, {3, 1}, {1, 300},
+                                           zelBorderInMemory, nullptr, buffer.data()),
+              0);
+    EXPECT_EQ(dst, (std::vector<int16_t>{32767, -32768, 101}));
 }
 
 TEST_P(EveryLevel, BoxMeansRefuseInOrder) {
@@ -117,7 +133,7 @@ TEST_P(EveryLevel, BoxMeansRefuseInOrder) {
         {p, 3, 3, 0, 0, nullptr, -33}, {p, 3, 3, 3, 0, nullptr, -8}, {p, 3, 3, 1, 2, p, -225},
         {p, 3, 3, 1, 0x72, p, -225},
     };
-    std::vector<uint8_t> buffer = box_buffer({3, 1}, {3, 1});
+    BoxBuffer buffer({3, 1}, {3, 1});
     for (const auto& c : cases)
         EXPECT_EQ(zelImgFilterBoxBorder_8u_c1(c.src, c.step, dst, 3, {c.width, 1}, {c.mask, 1}, c.border,
                                               c.value, buffer.data()),
@@ -159,6 +175,7 @@ template <class Sample, class Filter> void expect_minima(const Filter& filter) {
         ASSERT_EQ(filter(in_place ? dst.region() : src.region(), src.step(), dst.region(), dst.step(), roi,
                          mask, anchor),
                   0);
+        ASSERT_TRUE(upper_halves_are_clean());
         for (int y = 0; y < roi.height; ++y)
             for (int x = 0; x < roi.width; ++x) {
                 Sample least = src.at(x, y);

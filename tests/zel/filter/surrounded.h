@@ -31,5 +31,5 @@ template <class Sample> class Surrounded {
 };
 
 inline int between(int least, int most, Noise& random) {
-    return least + int(random.sample<uint32_t>() % (most - least + 1));
+    return least + int(random.sample<uint32_t>() % (uint32_t(most - least) + 1));
 }
