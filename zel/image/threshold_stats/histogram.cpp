@@ -41,7 +41,9 @@ ZelStatus zelImgHistogramGetSize(ZelDataType type, ZelSize roi, const int* level
 }
 
 template <class Level> static void spread(double lower, double upper, int count, Level* levels) {
-    for (int k = 0; k < count; ++k) levels[k] = static_cast<Level>(lower + k * (upper - lower) / (count - 1));
+    levels[0] = static_cast<Level>(lower);
+    for (int k = 1; k < count - 1; ++k)
+        levels[k] = static_cast<Level>(lower + k * (upper - lower) / (count - 1));
     levels[count - 1] = static_cast<Level>(upper);
 }
 
