@@ -163,6 +163,11 @@ template <class T> Vec<T> narrow(Wide<s32> v) {
 #endif
     }
 }
+template <class T> Vec<T> narrow(Wide<u32> v) {
+    const Vec<u32> most(u32{65535});
+    const Vec<u32> low = smaller(v.low, most), high = smaller(v.high, most);
+    return narrow<T>(Wide<s32>{Vec<s32>(Integers(low)), Vec<s32>(Integers(high))});
+}
 
 // The same with all samples in their order
 inline Vec<s16> load_widened(const u8* p) {
@@ -200,7 +205,7 @@ inline Vec<u16> multiply_high(Vec<u16> a, Vec<u16> b) {
 }
 template <class W, class T> Wide<W> multiply_wide(Vec<T> a, Vec<T> b) {
     static_assert(sizeof(T) == 2 && sizeof(W) == 4);
-    const Integers low(a * b), high(multiply_high(a, b));
+    const Integers low(Vec<u16>(Integers(a)) * Vec<u16>(Integers(b))), high(multiply_high(a, b));
     return {Vec<W>(ZEL_MM(unpacklo_epi16)(low, high)), Vec<W>(ZEL_MM(unpackhi_epi16)(low, high))};
 }
 inline Vec<s32> pair_products(Vec<s16> a, Vec<s16> b) {
