@@ -42,7 +42,7 @@ template <class Byte> struct Channels {   // uint8_t, const or not
     int count;                            // without alpha
     int64_t pixel, step;                  // the distances of pixels and of rows in bytes
 
-    template <class Data> Channels(Data* data, int row_step, int layout_code) : step(row_step) {
+    template <class Void> Channels(Void* data, int row_step, int layout_code) : step(row_step) {
         const int layout = layout_code & 7,
                   sample = with_sample_type(layout_code, [](auto s) { return int{sizeof s}; });
         const bool planar = layout == zelWarpP3 || layout == zelWarpP4;

@@ -9,7 +9,6 @@ using namespace zel;
 namespace {
 // The samples along one axis that a pixel is mixed from
 template <class Weight, int count> struct Taps {
-    static constexpr int size = count;
     int at[count];
     Weight weight[count];
 };
@@ -27,19 +26,27 @@ Taps<double, 2> linear(double position, int last) {
 }
 
 // Of the polynomial through four samples; `s` is the distance from the first.
-std::array<double, 4> cubic_weights(double s) {
+constexpr std::array<double, 4> cubic_weights(double s) {
     return {(s - 1) * (s - 2) * (s - 3) / -6, s * (s - 2) * (s - 3) / 2, s * (s - 1) * (s - 3) / -2,
             s * (s - 1) * (s - 2) / 6};
 }
+// The same in 1/16384, for every 1/512 of the way to the fourth
+constexpr auto whole_cubic_weights = [] {
+    std::array<std::array<int16_t, 4>, 3 * 512 + 1> table{};
+    for (int i = 0; i <= 3 * 512; ++i)
+        for (int k = 0; k < 4; ++k) {
+            const double weight = cubic_weights(i / 512.0)[k] * 16384;
+            table[i][k] = static_cast<int16_t>(weight < 0 ? weight - 0.5 : weight + 0.5);
+        }
+    return table;
+}();
 Taps<double, 4> cubic_taps(int first, double s) {
     const auto [a, b, c, d] = cubic_weights(s);
     return {{first, first + 1, first + 2, first + 3}, {a, b, c, d}};
 }
-// In 1/16384, for positions in 1/512
 Taps<int, 4> whole_cubic_taps(int first, double s) {
-    const auto [a, b, c, d] = cubic_weights(std::clamp(std::lrint(s * 512), 0l, 1536l) / 512.0);
-    const auto whole = [](double weight) { return static_cast<int>(std::lrint(weight * 16384)); };
-    return {{first, first + 1, first + 2, first + 3}, {whole(a), whole(b), whole(c), whole(d)}};
+    const auto [a, b, c, d] = whole_cubic_weights[std::clamp(std::lrint(s * 512), 0l, 3 * 512l)];
+    return {{first, first + 1, first + 2, first + 3}, {a, b, c, d}};
 }
 
 // At the edges, the four samples stay inside and the position moves away from their middle.
@@ -63,19 +70,21 @@ Taps<double, 4> catmull_rom(double position, int last) {
              (t - 1) * t * t / 2}};
 }
 
-template <class T, class Taps>
-T mixed(const T* src, int64_t step, int64_t pixel, const Taps& across, const Taps& down) {
-    using Weight = std::remove_const_t<std::remove_reference_t<decltype(across.weight[0])>>;
+// Steps are in bytes.
+template <class T, class Weight, int count> T mixed(const T* src, int64_t row_step, int64_t pixel_step,
+                                                    const Taps<Weight, count>& across,
+                                                    const Taps<Weight, count>& down) {
+    constexpr bool whole = std::is_integral_v<Weight>;
     Weight value = 0;
-    for (int j = 0; j < Taps::size; ++j) {
-        const T* const row = byte_offset(src, down.at[j] * step);
+    for (int j = 0; j < count; ++j) {
+        const T* const row = byte_offset(src, down.at[j] * row_step);
         Weight sum = 0;
-        for (int i = 0; i < Taps::size; ++i)
-            sum += across.weight[i] * *byte_offset(row, across.at[i] * pixel);
-        if constexpr (std::is_integral_v<Weight>) sum >>= 8;
+        for (int i = 0; i < count; ++i)
+            sum += across.weight[i] * *byte_offset(row, across.at[i] * pixel_step);
+        if constexpr (whole) sum >>= 8;
         value += down.weight[j] * sum;
     }
-    if constexpr (std::is_integral_v<Weight>) value = (value + (1 << 19)) >> 20;
+    if constexpr (whole) value = (value + (1 << 19)) >> 20;
     return to_sample<T>(value);
 }
 

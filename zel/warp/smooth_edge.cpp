@@ -2,7 +2,8 @@
 
 using namespace zel;
 
-void zelImgWarpSmoothEdge(const Channels<uint8_t>& dst, int layout_code, const Quad& quad, ZelRect region) {
+void zelImgWarpSmoothEdge(void* data, int step, int layout_code, const Quad& quad, ZelRect region) {
+    const Channels<uint8_t> dst(data, step, layout_code);
     const Bounds bounds = bounds_of(region);
     const bool clockwise = is_clockwise(quad);
     const int channels = (layout_code & 7) == zelWarpAC4 ? 4 : dst.count;
@@ -22,14 +23,16 @@ void zelImgWarpSmoothEdge(const Channels<uint8_t>& dst, int layout_code, const Q
         for (double x = std::max(std::ceil(std::min(a.x, b.x)), within.left); x <= last; ++x) {
             const double y = (x - a.x) * slope + a.y, above = std::floor(y), below = std::ceil(y);
             if (above == below || above < within.top || below > within.bottom) continue;
-            const double outer = outside_is_below ? below : above, inner = outside_is_below ? above : below;
-            const double outer_weight = std::abs(y - outer), inner_weight = std::abs(y - inner);
+            const double outer = outside_is_below ? below : above, inner = above + below - outer;
             with_sample_type(layout_code, [&](auto sample) {
                 using T = decltype(sample);
                 for (int k = 0; k < channels; ++k) {
-                    T* const changed = steep ? dst.at<T>(k, outer, x) : dst.at<T>(k, x, outer);
-                    const T other = steep ? *dst.at<T>(k, inner, x) : *dst.at<T>(k, x, inner);
-                    *changed = to_sample<T>(*changed * outer_weight + other * inner_weight);
+                    const auto at = [&](double across) {
+                        const auto p = static_cast<int64_t>(x), q = static_cast<int64_t>(across);
+                        return steep ? dst.at<T>(k, q, p) : dst.at<T>(k, p, q);
+                    };
+                    *at(outer) =
+                        to_sample<T>(*at(outer) * std::abs(y - outer) + *at(inner) * std::abs(y - inner));
                 }
             });
         }

@@ -5,5 +5,4 @@
 // Softens the staircase that a warp leaves along the slanted sides of a convex quadrangle: each pixel just
 // outside takes on its neighbour inside, the more the closer the side runs. Changes pixels of the region
 // only; alpha is blended too.
-void zelImgWarpSmoothEdge(const zel::Channels<uint8_t>& dst, int layout_code, const zel::Quad& quad,
-                          ZelRect region);
+void zelImgWarpSmoothEdge(void* dst, int dst_step, int layout_code, const zel::Quad& quad, ZelRect region);

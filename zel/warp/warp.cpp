@@ -7,17 +7,23 @@
 using namespace zel;
 
 namespace {
-enum class Kind { affine, perspective };
+struct Warp {
+    WarpSource src;
+    WarpDestination dst;
+    bool affine;
+    int layout_code, interpolation;
+};
 
 bool is_region(ZelRect r) { return r.x >= 0 && r.y >= 0 && r.width > 0 && r.height > 0; }
 
 // What all warps check first, and in this order. Small sources allow simpler interpolations only.
-ZelStatus open(const WarpSource& src, const WarpDestination& dst, const void* quad_or_coeffs, Kind kind,
-               int layout_code, int& interpolation) {
-    if (!src.data || !dst.data || !quad_or_coeffs) return zelStsNullPtrErr;
+ZelStatus open(Warp& warp, bool transform_is_given) {
+    const auto& [src, dst, affine, layout_code, _] = warp;
+    if (!src.data || !dst.data || !transform_is_given) return zelStsNullPtrErr;
     if (src.size.width < 1 || src.size.height < 1 || !is_region(src.roi) || !is_region(dst.roi))
         return zelStsSizeErr;
-    if (kind == Kind::perspective && (src.step < 1 || dst.step < 1)) return zelStsStepErr;
+    if (!affine && (src.step < 1 || dst.step < 1)) return zelStsStepErr;
+    int& interpolation = warp.interpolation;
     interpolation &= ~zelInterSmoothEdge;
     if (interpolation != zelInterNearest && interpolation != zelInterLinear &&
         interpolation != zelInterCubic && interpolation != zelInterCubicBC)
@@ -40,41 +46,38 @@ bool clip(WarpSource& src) {
     return src.roi.width > 0 && src.roi.height > 0;
 }
 
-Sampler sampler_of(const WarpSource& src, const WarpDestination& dst, int layout_code,
-                   const Transform& to_source, Kind kind, int interpolation) {
-    return {{src.data, src.step, layout_code},
-            src.size,
-            {dst.data, dst.step, layout_code},
-            layout_code,
-            to_source,
-            kind == Kind::affine,
-            interpolation};
-}
+// Writes the pixels of the destination region that lie inside `shape`, if there is one. Where that doesn't
+// vouch for their source to lie in the source region, it must be tested.
+ZelStatus fill(const Warp& warp, const Transform& to_source, const Quad* shape, bool test_source) {
+    const auto& [src, dst, affine, layout_code, interpolation] = warp;
+    const Sampler sampler{{src.data, src.step, layout_code},
+                          src.size,
+                          {dst.data, dst.step, layout_code},
+                          layout_code,
+                          to_source,
+                          affine,
+                          interpolation};
+    const Bounds source_region = bounds_of(src.roi), region = bounds_of(dst.roi);
+    const Bounds covered = shape ? bounds_of(*shape) : region;
+    const int last_column = static_cast<int>(std::min<double>(region.right, INT32_MAX));
+    const double last_row = std::min<double>({region.bottom, std::floor(covered.bottom), INT32_MAX});
 
-// Writes the pixels of the region that lie inside `shape` and whose source lies inside `source_region`, as
-// far as these are given.
-ZelStatus fill(const Sampler& sampler, ZelRect region, const Quad* shape, const Bounds* source_region) {
-    Bounds rows = bounds_of(region);
-    if (shape) {
-        rows.top = std::max(rows.top, std::ceil(bounds_of(*shape).top));
-        rows.bottom = std::min(rows.bottom, std::floor(bounds_of(*shape).bottom));
-    }
-    const int last_column = static_cast<int>(std::min<double>(rows.right, INT32_MAX));
     bool written = false;
     const auto write = [&](Span columns, int y) {
         if (columns.first > columns.last) return;
         sampler.write(columns.first, y, columns.last - columns.first + 1);
         written = true;
     };
-    for (double row = rows.top; row <= std::min<double>(rows.bottom, INT32_MAX); ++row) {
+    for (double row = std::max(region.top, std::ceil(covered.top)); row <= last_row; ++row) {
         const int y = static_cast<int>(row);
-        const Span columns = shape ? span_of(*shape, y, region.x, last_column) : Span{region.x, last_column};
-        if (source_region) {
-            const RowTransform to_source(sampler.to_source.c, y);
-            for (int side : {1, -1}) write(span_into(*source_region, to_source, side, columns), y);
-        } else {
+        const Span columns =
+            shape ? span_of(*shape, y, dst.roi.x, last_column) : Span{dst.roi.x, last_column};
+        if (!test_source) {
             write(columns, y);
+            continue;
         }
+        const RowTransform row_to_source(to_source.c, y);
+        for (int side : {1, -1}) write(span_into(source_region, row_to_source, side, columns), y);
     }
     return written ? zelStsNoErr : zelStsWrongIntersectQuad;
 }
@@ -118,51 +121,44 @@ ZelStatus zelImgGetAffineQuad(ZelRect rect, double quad[4][2], const double coef
     return corners(rect, affine(coeffs), quad);
 }
 
-ZelStatus zelImgWarpPerspectiveBody(WarpSource src, const WarpDestination& dst, int layout_code,
+ZelStatus zelImgWarpPerspectiveBody(const WarpSource& src, const WarpDestination& dst, int layout_code,
                                     const double coeffs[3][3], int interpolation) {
-    if (const ZelStatus wrong = open(src, dst, coeffs, Kind::perspective, layout_code, interpolation))
-        return wrong;
+    Warp warp{src, dst, false, layout_code, interpolation};
+    if (const ZelStatus wrong = open(warp, coeffs)) return wrong;
     const Transform to_source = perspective(coeffs);
     const double* const c = to_source.c;
     const bool has_area =
         is_regular(c) || c[6] * (c[1] * c[5] - c[2] * c[4]) - c[7] * (c[0] * c[5] - c[2] * c[3]) >= 1e-10;
     const bool finite = std::all_of(c, c + 9, [](double value) { return std::isfinite(value); });
     if (!finite || !has_area || std::abs(c[8]) <= 1e-200) return zelStsCoeffErr;
-    if (!clip(src)) return zelStsWrongIntersectROI;
-
-    const Sampler sampler = sampler_of(src, dst, layout_code, to_source, Kind::perspective, interpolation);
-    const Quad shape = mapped(to_source.adjugate(), src.roi);
-    if (is_convex(shape)) return fill(sampler, dst.roi, &shape, nullptr);
+    if (!clip(warp.src)) return zelStsWrongIntersectROI;
+    const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
+    if (is_convex(shape)) return fill(warp, to_source, &shape, false);
     // The source region reaches across the horizon: no shape says which pixels it covers.
-    const Bounds region = bounds_of(src.roi);
-    return fill(sampler, dst.roi, nullptr, &region);
+    return fill(warp, to_source, nullptr, true);
 }
 
-ZelStatus zelImgWarpAffineBody(WarpSource src, const WarpDestination& dst, int layout_code,
+ZelStatus zelImgWarpAffineBody(const WarpSource& src, const WarpDestination& dst, int layout_code,
                                const double coeffs[2][3], int interpolation) {
-    if (const ZelStatus wrong = open(src, dst, coeffs, Kind::affine, layout_code, interpolation))
-        return wrong;
+    Warp warp{src, dst, true, layout_code, interpolation};
+    if (const ZelStatus wrong = open(warp, coeffs)) return wrong;
     const Transform to_source = affine(coeffs);
     if (!is_regular(to_source.c)) return zelStsCoeffErr;
-    if (!clip(src)) return zelStsWrongIntersectROI;
-    const Quad shape = mapped(to_source.adjugate(), src.roi);
+    if (!clip(warp.src)) return zelStsWrongIntersectROI;
+    const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
     if (!is_convex(shape)) return zelStsCoeffErr;
-    return fill(sampler_of(src, dst, layout_code, to_source, Kind::affine, interpolation), dst.roi, &shape,
-                nullptr);
+    return fill(warp, to_source, &shape, false);
 }
 
-static ZelStatus warp_quad(WarpSource src, const double src_vertices[4][2], const WarpDestination& dst,
-                           const double dst_vertices[4][2], Kind kind, int layout_code, int interpolation) {
-    const bool smooth = interpolation & zelInterSmoothEdge;
-    if (const ZelStatus wrong = open(src, dst, src_vertices && dst_vertices ? src_vertices : nullptr, kind,
-                                     layout_code, interpolation))
-        return wrong;
-    const Quad from = quad_of(src_vertices);
-    Quad to = quad_of(dst_vertices);
+static ZelStatus warp_quad(Warp warp, const double src_quad[4][2], const double dst_quad[4][2]) {
+    const bool smooth = warp.interpolation & zelInterSmoothEdge;
+    if (const ZelStatus wrong = open(warp, src_quad && dst_quad)) return wrong;
+    const Quad from = quad_of(src_quad);
+    Quad to = quad_of(dst_quad);
     if (!is_convex(from) || !is_convex(to)) return zelStsQuadErr;
 
     ZelStatus done = zelStsNoErr;
-    if (kind == Kind::affine) {
+    if (warp.affine) {
         const Point fourth = affine_between(from, to)(from.vertex[3].x, from.vertex[3].y);
         const auto agree = [](double a, double b) {
             return std::abs(a - b) <= 1e-10 * std::max(std::abs(a), 1.0);
@@ -172,25 +168,25 @@ static ZelStatus warp_quad(WarpSource src, const double src_vertices[4][2], cons
             to.vertex[3] = fourth;   // else left as it is, or rounding would make gaps between tiles
         }
     }
-    if (!clip(src)) return zelStsWrongIntersectROI;
-    const Bounds region = bounds_of(src.roi);
+    if (!clip(warp.src)) return zelStsWrongIntersectROI;
+    const Bounds region = bounds_of(warp.src.roi);
     const bool inside =
         std::all_of(from.vertex, from.vertex + 4, [&](Point p) { return region.contains(p); });
-    const Sampler sampler =
-        sampler_of(src, dst, layout_code, kind == Kind::affine ? affine_between(to, from) : between(to, from),
-                   kind, interpolation);
-    if (const ZelStatus nothing = fill(sampler, dst.roi, &to, inside ? nullptr : &region)) return nothing;
-    if (smooth && inside) zelImgWarpSmoothEdge(sampler.dst, layout_code, to, dst.roi);
+    const Transform to_source = warp.affine ? affine_between(to, from) : between(to, from);
+    if (const ZelStatus nothing = fill(warp, to_source, &to, !inside)) return nothing;
+    if (smooth && inside)
+        zelImgWarpSmoothEdge(warp.dst.data, warp.dst.step, warp.layout_code, to, warp.dst.roi);
     return done;
 }
-ZelStatus zelImgWarpPerspectiveQuadBody(WarpSource src, const double src_quad[4][2],
+ZelStatus zelImgWarpPerspectiveQuadBody(const WarpSource& src, const double src_quad[4][2],
                                         const WarpDestination& dst, const double dst_quad[4][2],
                                         int layout_code, int interpolation) {
-    return warp_quad(src, src_quad, dst, dst_quad, Kind::perspective, layout_code, interpolation);
+    return warp_quad({src, dst, false, layout_code, interpolation}, src_quad, dst_quad);
 }
-ZelStatus zelImgWarpAffineQuadBody(WarpSource src, const double src_quad[4][2], const WarpDestination& dst,
-                                   const double dst_quad[4][2], int layout_code, int interpolation) {
-    return warp_quad(src, src_quad, dst, dst_quad, Kind::affine, layout_code, interpolation);
+ZelStatus zelImgWarpAffineQuadBody(const WarpSource& src, const double src_quad[4][2],
+                                   const WarpDestination& dst, const double dst_quad[4][2], int layout_code,
+                                   int interpolation) {
+    return warp_quad({src, dst, true, layout_code, interpolation}, src_quad, dst_quad);
 }
 
 // The public operations refuse Catmull-Rom like any unknown interpolation.

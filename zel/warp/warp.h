@@ -18,13 +18,13 @@ struct WarpDestination {
 };
 }
 
-ZelStatus zelImgWarpPerspectiveBody(zel::WarpSource src, const zel::WarpDestination& dst, int layout_code,
-                                    const double coeffs[3][3], int interpolation);
-ZelStatus zelImgWarpAffineBody(zel::WarpSource src, const zel::WarpDestination& dst, int layout_code,
+ZelStatus zelImgWarpPerspectiveBody(const zel::WarpSource& src, const zel::WarpDestination& dst,
+                                    int layout_code, const double coeffs[3][3], int interpolation);
+ZelStatus zelImgWarpAffineBody(const zel::WarpSource& src, const zel::WarpDestination& dst, int layout_code,
                                const double coeffs[2][3], int interpolation);
-ZelStatus zelImgWarpPerspectiveQuadBody(zel::WarpSource src, const double src_quad[4][2],
+ZelStatus zelImgWarpPerspectiveQuadBody(const zel::WarpSource& src, const double src_quad[4][2],
                                         const zel::WarpDestination& dst, const double dst_quad[4][2],
                                         int layout_code, int interpolation);
-ZelStatus zelImgWarpAffineQuadBody(zel::WarpSource src, const double src_quad[4][2],
+ZelStatus zelImgWarpAffineQuadBody(const zel::WarpSource& src, const double src_quad[4][2],
                                    const zel::WarpDestination& dst, const double dst_quad[4][2],
                                    int layout_code, int interpolation);

@@ -2,7 +2,7 @@
 #include "zel/warp/operations.h"
 
 // A full-HD plane in tiles of 512x512, as the camera warps it. Tiles at its edges lead out of the source.
-static void tiles(benchmark::State& state, bool affine, bool by_quadrangles, int interpolation) {
+static void tiles(benchmark::State& state, bool affine, bool by_quadrangles) {
     constexpr ZelSize size{1920, 1080};
     constexpr ZelRect all{0, 0, size.width, size.height};
     const Image<uint8_t> src = noise<uint8_t>(size), dst(size);
@@ -20,21 +20,17 @@ static void tiles(benchmark::State& state, bool affine, bool by_quadrangles, int
                     zelImgGetPerspectiveQuad(tile, from, c);
                     zelImgGetPerspectiveQuad(tile, to, none);
                     warp_quad(src->data, size, src->stride, all, from, dst->data, dst->stride, tile, to,
-                              interpolation);
+                              zelInterLinear);
                 } else {
-                    warp(src->data, size, src->stride, all, dst->data, dst->stride, tile, c, interpolation);
+                    warp(src->data, size, src->stride, all, dst->data, dst->stride, tile, c, zelInterLinear);
                 }
             }
     state.SetItemsProcessed(state.iterations() * size.width * size.height);
 }
 
-static bool bench(const char* name, bool affine, bool by_quadrangles, int interpolation) {
-    return bench_every_level(
-        name, [=](benchmark::State& state) { tiles(state, affine, by_quadrangles, interpolation); });
+static bool bench(const char* name, bool affine, bool by_quadrangles) {
+    return bench_every_level(name, [=](benchmark::State& state) { tiles(state, affine, by_quadrangles); });
 }
-static const bool registered = bench("WarpPerspective", false, false, zelInterLinear) &&
-                               bench("WarpAffine", true, false, zelInterLinear) &&
-                               bench("WarpPerspectiveQuad", false, true, zelInterLinear) &&
-                               bench("WarpAffineQuad", true, true, zelInterLinear) &&
-                               bench("WarpNearest", false, false, zelInterNearest) &&
-                               bench("WarpCubic", false, false, zelInterCubic);
+static const bool registered = bench("WarpPerspective", false, false) && bench("WarpAffine", true, false) &&
+                               bench("WarpPerspectiveQuad", false, true) &&
+                               bench("WarpAffineQuad", true, true);

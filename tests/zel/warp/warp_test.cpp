@@ -372,9 +372,9 @@ template <class T> T smoothed(int layout_code, T outside, T inside) {
     T samples[3][3][4];
     for (auto& row : samples)
         for (auto& pixel : row) std::fill_n(pixel, 4, &row == samples ? outside : inside);
-    const zel::Channels<uint8_t> image(static_cast<void*>(samples), sizeof samples[0], layout_code);
     // The upper side passes half way between two rows in the middle column.
-    zelImgWarpSmoothEdge(image, layout_code, {{{0, 0.25}, {2, 0.75}, {2, 2}, {0, 2}}}, {0, 0, 3, 3});
+    zelImgWarpSmoothEdge(samples, sizeof samples[0], layout_code, {{{0, 0.25}, {2, 0.75}, {2, 2}, {0, 2}}},
+                         {0, 0, 3, 3});
     return samples[0][1][3];
 }
 TEST_P(EveryLevel, SmoothEdgesRoundHalvesAway) {
@@ -483,6 +483,12 @@ TEST_P(EveryLevel, NoTransformLeavesTheImages) {
     ASSERT_GE(warp(false, src.plane, whole({100, 100}), dst.plane, whole({101, 100}),
                    {50, 0, -2025, 50, 10, -2525, 1, 0, -50.5}),
               0);
+    // Regions that end beyond every image
+    const ZelRect endless{1, 1, INT32_MAX, INT32_MAX};
+    for (bool affine : {false, true})
+        EXPECT_EQ(
+            warp(affine, src.plane, endless, dst.plane, endless, {1, 0, 0, 0, 1, 0, 0, 0, 1}, zelInterCubic),
+            0);
     const Exact small = noise_plane({9, 7});
     Exact out({5, 4});
     Noise random(11);
