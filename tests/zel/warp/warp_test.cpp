@@ -221,6 +221,27 @@ TEST_P(EveryLevel, QuadrangleTilesMakeThePlane) {
     }
 }
 
+// Magnified, so that positions on the edge of the source are only almost there once they were rounded
+TEST_P(EveryLevel, TheEdgeOfTheSourceIsShown) {
+    const Exact src({90, 20}, 200);
+    for (bool affine : {false, true})
+        for (int width = 20; width < 90; ++width)
+            for (int scale = 2; scale < 8; ++scale) {
+                const double right = width - 1;
+                const Corners to{{{0, 0}, {right, 0}, {right, 19}, {0, 19}}};
+                const double part = 1.0 / scale;
+                const Coefficients c{part, 0, -1, 0, part, -1, 0, 0, 1};
+                Exact dst({width, 20});
+                ASSERT_EQ(warp(affine, src.plane, whole({90, 20}), sources_of(c, to), dst.plane,
+                               whole({width, 20}), to),
+                          0);
+                for (int y = 0; y < 20; ++y)
+                    for (int x = 0; x < width; ++x)
+                        ASSERT_EQ(dst.plane.row(y)[x], x >= scale && y >= scale ? 200 : 0)
+                            << width << ", " << scale << ": " << x << ", " << y;
+            }
+}
+
 TEST_P(EveryLevel, RoundingFollowsTheLevel) {
     const int group = GetParam() == 0 ? 0 : GetParam() < 6 ? 1 : 2;
     const struct {
@@ -235,6 +256,7 @@ TEST_P(EveryLevel, RoundingFollowsTheLevel) {
         {zelInterLinear, 1000.30001, 1000, {0, 255}, {77, 76, 76}, {77, 76, 76}},
         {zelInterLinear, 0.4999994, 0, {187, 200}, {193, 193, 193}, {193, 194, 193}},
         {zelInterCubic, 1.3, 0, {10, 20, 40, 80}, {24, 25, 25}, {24, 25, 25}},
+        {zelInterCubic, 1.400390625, 0, {132, 117, 37, 218}, {75, 74, 74}, {75, 74, 74}},
     };
     for (const auto& c : cases) {
         Exact src({1010, 4}), dst({1, 1});
