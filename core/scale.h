@@ -15,10 +15,8 @@ void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInter
 // Of one layout, with samples of one byte and no alpha
 void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation);
 
-// Frames that aren't packed. 0, or 1 on failure.
-int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);
-// The same; models 1 and 2 compute as the camera's geometric correction does, and scale planar 4:2:0 and
-// NV12.
+// The host's records are checked first. 0, or 1 on failure.
+int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);   // unless packed
 int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation, int32_t gdc_model);
 
 // Planar 4:2:0 with room around it, for warps that look beyond its edges

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <set>
 
 #include "core/image.h"
 #include "tests/support/noise.h"
@@ -160,47 +159,15 @@ void expect_conversion(Record record, int from, int to, ZelSize size, int gap) {
 TEST(Convert, EveryPairFollowsTheFormulaOfOnePixel) {
     const struct {
         Record record;
-        int formats;
-        std::set<std::pair<int, int>> pairs;
-    } records[] = {
-        {Record::frame,
-         6,
-         {{0, 0},
-          {1, 0},
-          {3, 0},
-          {5, 0},
-          {0, 1},
-          {1, 1},
-          {2, 1},
-          {3, 1},
-          {1, 2},
-          {2, 2},
-          {4, 2},
-          {2, 4},
-          {0, 5}}},
-        {Record::host_buffer,
-         7,
-         {{0, 0},
-          {1, 0},
-          {3, 0},
-          {6, 0},
-          {0, 1},
-          {1, 1},
-          {2, 1},
-          {3, 1},
-          {1, 2},
-          {2, 2},
-          {5, 2},
-          {2, 5},
-          {0, 6}}},
-        {Record::qv_frame, 10, {{4, 3}, {7, 3}, {8, 3}, {9, 3}, {0, 4}, {3, 4}, {4, 4},
-                                {5, 4}, {0, 5}, {4, 5}, {5, 5}, {3, 7}, {8, 7}, {9, 7},
-                                {3, 8}, {4, 8}, {7, 8}, {9, 8}, {3, 9}, {7, 9}, {8, 9}}},
-    };
-    for (const auto& [record, formats, pairs] : records)
-        for (const auto& [from, to] : pairs)
-            for (ZelSize size : sizes)
-                for (int gap : {0, 7}) expect_conversion(record, from, to, size, gap);
+        std::vector<std::string> sources;   // of each format
+    } records[] = {{Record::frame, {"0135", "0123", "124", "", "2", "0"}},
+                   {Record::host_buffer, {"0136", "0123", "125", "", "", "2", "0"}},
+                   {Record::qv_frame, {"", "", "", "4789", "0345", "045", "", "389", "3479", "378"}}};
+    for (const auto& [record, sources] : records)
+        for (size_t to = 0; to < sources.size(); ++to)
+            for (char from : sources[to])
+                for (ZelSize size : sizes)
+                    for (int gap : {0, 7}) expect_conversion(record, from - '0', int(to), size, gap);
 }
 
 TEST(Convert, OtherPairsAreRefused) {
@@ -347,6 +314,36 @@ TEST(Convert, CropsStartOnAPairOfPixels) {
         });
         EXPECT_EQ(ko_qv_crop_qv_frame(&to, const_cast<ko_qv_frame*>(&from)), 1);
     }
+}
+
+// Writes each plane, which must leave the others alone.
+void expect_planes_apart(const View<uint8_t>& view) {
+    for (int i = 0; i < 3; ++i)
+        for (int y = 0; y < view.planes[i].height; ++y)
+            memset(view.planes[i].row(y), i + 1, view.planes[i].width);
+    for (int i = 0; i < 3; ++i)
+        for (int y = 0; y < view.planes[i].height; ++y)
+            for (int x = 0; x < view.planes[i].width; ++x) ASSERT_EQ(view.planes[i].row(y)[x], i + 1);
+}
+
+TEST(Frame, EveryLayoutHasItsPlanesInItsMemory) {
+    constexpr int width = 131, height = 7;
+    for (int format = 0; format < 11; ++format) {
+        ko_frame* const frame = ko_alloc_frame(width, height, format);
+        expect_planes_apart(view_of(*frame));
+        ko_free_frame(frame);
+    }
+    for (int format = 0; format < 10; ++format) {
+        ko_qv_frame* const frame = ko_qv_alloc_qv_frame(width, height, format);
+        expect_planes_apart(view_of(*frame));
+        ko_qv_free_qv_frame(frame);
+    }
+    for (int format = 0; format < 15; ++format)
+        for (int stride : {0, 8 * width}) {
+            ko_qv_host_buffer* const buffer = ko_qv_alloc_host_buffer(width, height, stride, format);
+            expect_planes_apart(view_of(*buffer));
+            ko_qv_free_host_buffer(buffer);
+        }
 }
 
 TEST(Frame, QvFramesHavePlanesOfOneStride) {
