@@ -178,12 +178,19 @@ ToneCurve::ToneCurve(const ko_qv_sce_settings& settings) {
 void saturate(float chroma_sat, const uint8_t* before, const uint8_t* after, uint8_t* chroma, int count) {
     const int share = static_cast<int>(4096 * chroma_sat);
     const int rest = static_cast<int>(4096 * (1 - chroma_sat) / chroma_sat);
+    std::vector<int16_t> gains(count);
+    int16_t* const gain = gains.data();
     for (int x = 0; x < count; ++x) {
-        const int ratio =
-            std::min(round_to_int(after[2 * x] * 4096.0f / std::max<int>(before[2 * x], 1)), 65535);
-        const int gain = std::min(rounded<12>((ratio + rest) * share), 32767);
-        for (int i = 2 * x; i < 2 * x + 2; ++i)
-            chroma[i] = std::clamp(rounded<12>((chroma[i] - 128) * gain), -128, 127) + 128;
+        const int ratio = round_to_int(after[2 * x] * 4096.0f / std::max<int>(before[2 * x], 1));
+        gain[x] = std::min(rounded<12>((std::min(ratio, 65535) + rest) * share), 32767);
+    }
+    const auto follow = [](uint8_t colour, int16_t by) -> uint8_t {
+        const int16_t distance = colour - 128;
+        return std::clamp(rounded<12>(distance * by), -128, 127) + 128;
+    };
+    for (int x = 0; x < count; ++x) {
+        chroma[2 * x] = follow(chroma[2 * x], gain[x]);
+        chroma[2 * x + 1] = follow(chroma[2 * x + 1], gain[x]);
     }
 }
 
