@@ -43,7 +43,7 @@ template <class Operation, class... Last> auto with(const Operation& operation, 
 // A vector operation, as if it were one on images.
 template <class Source, class Destination = Source, class Operation>
 auto rows_of(const Operation& operation) {
-    return [&operation](const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi) {
+    return [operation](const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi) {
         ZelStatus status = zelStsNoErr;
         for (int y = 0; y < roi.height && status >= 0; ++y)
             status = operation(zel::byte_offset(src, int64_t{y} * src_step),

@@ -23,9 +23,9 @@ class UsualRounding {
 
 // 2^-scale; beyond the limits every result is 0 or saturated anyway.
 inline f64 scale_factor(int scale) {
-    const s64 exponent = 1023 - s64{smaller(larger(scale, -1023), 1022)};
+    const int exponent = 1023 - smaller(larger(scale, -1023), 1074);   // below 1 the number is subnormal
     f64 factor;
-    const s64 bits = exponent << 52;
+    const s64 bits = exponent > 0 ? s64{exponent} << 52 : s64{1} << (51 + exponent);
     __builtin_memcpy(&factor, &bits, sizeof factor);
     return factor;
 }
@@ -48,5 +48,23 @@ template <class Body> auto with_rounding(ZelRoundMode mode, const Body& body) {
     if (mode == zelRoundZero) return body(TowardZero());
     if (mode == zelRoundNearestEven) return body(NearestEven());
     return body(HalfAway());
+}
+
+// What a NaN becomes, by its sign
+struct NanValue {
+    f64 positive, negative;
+};
+
+// Times the factor, rounded once, saturated
+template <class S, class D, class Round>
+[[gnu::noinline]] void convert_scaled_row(const S* src, D* dst, int64_t count, f64 factor, Round round,
+                                          NanValue nan) {
+#pragma GCC ivdep
+    for (int64_t i = 0; i < count; ++i) {
+        const f64 value = src[i] * factor;
+        const f64 if_nan = __builtin_copysign(1, value) < 0 ? nan.negative : nan.positive;
+        const f64 number = value == value ? value : if_nan;
+        dst[i] = static_cast<D>(round(smaller(larger(number, f64{lowest<D>}), f64{highest<D>})));
+    }
 }
 }

@@ -12,3 +12,11 @@ template <class T> using FillVector = ZelStatus(T value, T* dst, int len);
 ZEL_OPERATION(zelVecSet_8u, FillVector<uint8_t>);
 ZEL_OPERATION(zelVecSet_32f, FillVector<float>);
 ZEL_OPERATION(zelVecSet_64f, FillVector<double>);
+
+ZEL_OPERATION(zelVecConvert_32s64f, OneVector<int32_t, double>);
+
+// Times 2^-scale, rounded once, saturated. What a NaN becomes depends on the processor level.
+template <class Source>
+using ConvertVector = ZelStatus(const Source* src, int32_t* dst, int len, ZelRoundMode mode, int scale);
+ZEL_OPERATION(zelVecConvert_64f32s_sfs, ConvertVector<double>);
+ZEL_OPERATION(zelVecConvert_32f32s_sfs, ConvertVector<float>);

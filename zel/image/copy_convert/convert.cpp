@@ -41,22 +41,12 @@ ZelStatus zelImgConvert_16s32s_c1(const int16_t* src, int src_step, int32_t* dst
     return for_each_row(convert_row<s16, s32>, {src, src_step}, {dst, dst_step}, roi);
 }
 
-template <class S, class D, class Round>
-[[gnu::noinline]] static void convert_scaled_row(const S* src, D* dst, int64_t count, f64 factor,
-                                                 Round round) {
-#pragma GCC ivdep
-    for (int64_t i = 0; i < count; ++i) {
-        const f64 value = src[i] * factor, number = value == value ? value : 0;
-        dst[i] = static_cast<D>(round(smaller(larger(number, f64{lowest<D>}), f64{highest<D>})));
-    }
-}
-
 template <class S, class D>
 static ZelStatus convert_scaled(Rows<const S> src, Rows<D> dst, ZelSize roi, ZelRoundMode mode, int scale) {
     const UsualRounding guard;
     return with_rounding(mode, [&](auto round) {
         return for_each_row(convert_scaled_row<S, D, decltype(round)>, src, dst, roi, scale_factor(scale),
-                            round);
+                            round, NanValue{0, 0});
     });
 }
 ZelStatus zelImgConvert_32s16s_c1_sfs(const int32_t* src, int src_step, int16_t* dst, int dst_step,

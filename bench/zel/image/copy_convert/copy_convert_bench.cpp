@@ -37,5 +37,6 @@ static const bool registered =
     bench_on_every_level(copies_8u) && bench_on_every_level(from_8u_to_16u) &&
     bench_on_every_level(from_16u_to_8u) && bench_on_every_level(from_16s_to_8u) &&
     bench_on_every_level(from_16u_to_32f) && bench_on_every_level(from_32s_to_16s) &&
-    bench_on_every_level(from_32f_to_16s) && bench_every_level("VecSet_32f", fill) &&
-    bench_every_level("Yuv420ToYuv422", pack);
+    bench_on_every_level(from_32f_to_16s) && bench_on_every_level(from_32s_to_64f) &&
+    bench_on_every_level(from_64f_to_32s) && bench_on_every_level(from_32f_to_32s) &&
+    bench_every_level("VecSet_32f", fill) && bench_every_level("Yuv420ToYuv422", pack);

@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "tests/support/pixel_case.h"
@@ -28,6 +29,8 @@ inline const OneSourceCase<uint8_t, int16_t> from_8u_to_16s[] = {
     {"Convert_8u16s", zelImgConvert_8u16s_c1, same<int>}};
 inline const OneSourceCase<int8_t, int16_t> from_8s_to_16s[] = {
     {"Convert_8s16s", zelImgConvert_8s16s_c1, same<int>}};
+inline const OneSourceCase<int32_t, double> from_32s_to_64f[] = {
+    {"VecConvert_32s64f", rows_of<int32_t, double>(zelVecConvert_32s64f), same<double>}};
 inline const OneSourceCase<uint16_t, uint8_t> from_16u_to_8u[] = {
     {"Convert_16u8u", zelImgConvert_16u8u_c1, saturate<uint8_t>},
     {"Scale_16u8u", with(zelImgScale_16u8u_c1, zelHintAccurate), [](int a) { return int(a / 257.0 + 0.5); }},
@@ -61,4 +64,12 @@ inline const OneSourceCase<int32_t, uint16_t> from_32s_to_16u[] = {
 inline const OneSourceCase<float, int16_t> from_32f_to_16s[] = {
     {"Convert_32f16s", with(zelImgConvert_32f16s_c1_sfs, zelRoundHalfAway, -6),
      [](float a) { return saturate<int16_t>(std::round(a * 64.0)); }},
+};
+inline const OneSourceCase<double, int32_t> from_64f_to_32s[] = {
+    {"VecConvert_64f32s", rows_of<double, int32_t>(with(zelVecConvert_64f32s_sfs, zelRoundNearestEven, -22)),
+     [](double a) { return saturate<int32_t>(std::nearbyint(std::ldexp(a, 22))); }},
+};
+inline const OneSourceCase<float, int32_t> from_32f_to_32s[] = {
+    {"VecConvert_32f32s", rows_of<float, int32_t>(with(zelVecConvert_32f32s_sfs, zelRoundHalfAway, -6)),
+     [](float a) { return saturate<int32_t>(std::round(a * 64.0)); }},
 };
