@@ -39,6 +39,9 @@ struct NearestEven {
         return static_cast<int>((value + 6755399441055744.0) - 6755399441055744.0);
     }
 };
+inline int nearest_even(f32 value) {
+    return static_cast<int>((value + 12582912.f) - 12582912.f);
+}   // 22 bits
 struct HalfAway {
     int operator()(f64 value) const { return static_cast<int>(value + __builtin_copysign(0.5, value)); }
 };
