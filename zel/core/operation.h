@@ -57,9 +57,9 @@ enum ZelBorderType : int32_t {
     zelBorderInMemoryRight = 0x80
 };
 
-// The samples of a pixel, for operations on any kind of them. Channels beyond `written` stay as they were.
+// For operations on pixels of any kind. Channels beyond `written` stay as they were.
 struct ZelPixel {
-    int sample_bytes, channels = 1, written = channels;
+    int channels = 1, written = channels;
 };
 
 // Signatures that many operations share. Steps are the distances of rows in bytes.

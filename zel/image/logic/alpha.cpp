@@ -1,5 +1,6 @@
+#include "zel/image/logic/alpha.h"
+
 #include "zel/core/rows.h"
-#include "zel/image/logic/operations.h"
 
 namespace zel::ZEL_LEVEL {
 
@@ -28,14 +29,10 @@ ZelStatus zelImgAlphaCompC_8u_c1(const uint8_t* a, int a_step, uint8_t alpha_a, 
                                  ZelAlphaType type) {
     if (const ZelStatus wrong = check(a && b && dst, roi)) return wrong;
     if (type < zelAlphaOver || type > zelAlphaPlusPremul) return zelStsAlphaTypeErr;
-    const u8 without_a = ~alpha_a, without_b = ~alpha_b;
-    const u8 factors[][2] = {{255, without_a},     {alpha_b, 0},           {without_b, 0},
-                             {alpha_b, without_a}, {without_b, without_a}, {255, 255}};
-    const bool premultiplied = type >= zelAlphaOverPremul;
-    const auto& [second_a, second_b] = factors[type % zelAlphaOverPremul];
+    const auto [second_a, second_b] = alpha_weights(type, alpha_a, alpha_b);
     if (!second_b) b = a, b_step = a_step;   // may be a dummy
+    if (type >= zelAlphaOverPremul) alpha_a = alpha_b = 255;
     return for_each_row(composite_row, {a, a_step}, {b, b_step}, {dst, dst_step}, roi,
-                        Factors{premultiplied ? u8{255} : alpha_a, second_a},
-                        Factors{premultiplied ? u8{255} : alpha_b, second_b});
+                        Factors{alpha_a, second_a}, Factors{alpha_b, second_b});
 }
 }

@@ -39,64 +39,63 @@ template <class Logic, bool all> static void combine_row(const u8* a, const u8* 
     combine<Logic, all>(a, b, dst, left, written, Logic());
 }
 
-template <class Logic> static ZelStatus combine_all(ZelPixel pixel, Rows<const u8> a, Rows<const u8> b,
-                                                    int next, Rows<u8> dst, ZelSize roi) {
-    const int pixel_bytes = pixel.sample_bytes * pixel.channels;
-    const int written_bytes = pixel.sample_bytes * pixel.written;
-    Pattern written;
+// The first bytes of a pixel, and 0 for the rest of it, again and again
+static Pattern repeated(const u8* first, int count, int pixel_bytes) {
+    Pattern pattern;
     for (int i = 0; i < period; ++i)
-        written.bytes[i] = i >= pixel_bytes ? written.bytes[i - pixel_bytes] : i < written_bytes ? 255 : 0;
-    const bool all = written_bytes == pixel_bytes;
-    return for_each_row(all ? combine_row<Logic, true> : combine_row<Logic, false>, a, b, dst, roi,
-                        pixel_bytes, next, written);
+        pattern.bytes[i] = i >= pixel_bytes ? pattern.bytes[i - pixel_bytes] : i < count ? first[i] : 0;
+    return pattern;
 }
 
-static ZelStatus combine_all(ZelLogic logic, ZelPixel pixel, Rows<const u8> a, Rows<const u8> b, int next,
-                             Rows<u8> dst, ZelSize roi) {
-    if (logic == zelLogicAnd) return combine_all<And>(pixel, a, b, next, dst, roi);
-    if (logic == zelLogicOr) return combine_all<Or>(pixel, a, b, next, dst, roi);
-    return combine_all<Xor>(pixel, a, b, next, dst, roi);
+template <class Logic> static ZelStatus combine_all(int pixel_bytes, int written_bytes, Rows<const u8> a,
+                                                    Rows<const u8> b, int next, Rows<u8> dst, ZelSize roi) {
+    constexpr u8 ones[16] = {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
+    const auto row = written_bytes == pixel_bytes ? combine_row<Logic, true> : combine_row<Logic, false>;
+    return for_each_row(row, a, b, dst, roi, pixel_bytes, next, repeated(ones, written_bytes, pixel_bytes));
+}
+
+static ZelStatus combine_all(ZelLogic logic, int pixel_bytes, int written_bytes, Rows<const u8> a,
+                             Rows<const u8> b, int next, Rows<u8> dst, ZelSize roi) {
+    const auto combine = logic == zelLogicAnd  ? combine_all<And>
+                         : logic == zelLogicOr ? combine_all<Or>
+                                               : combine_all<Xor>;
+    return combine(pixel_bytes, written_bytes, a, b, next, dst, roi);
 }
 
 static const u8* bytes(const void* p) { return static_cast<const u8*>(p); }
 
-ZelStatus zelImgLogic(ZelLogic logic, ZelPixel pixel, const void* a, int a_step, const void* b, int b_step,
-                      void* dst, int dst_step, ZelSize roi) {
+ZelStatus zelImgLogic(ZelLogic logic, int sample_bytes, ZelPixel pixel, const void* a, int a_step,
+                      const void* b, int b_step, void* dst, int dst_step, ZelSize roi) {
     if (!a || !b || !dst) return zelStsNullPtrErr;
     if (smaller(smaller(a_step, b_step), dst_step) < 1) return zelStsStepErr;
-    return combine_all(logic, pixel, {bytes(a), a_step}, {bytes(b), b_step}, period,
-                       {static_cast<u8*>(dst), dst_step}, roi);
+    return combine_all(logic, sample_bytes * pixel.channels, sample_bytes * pixel.written, {bytes(a), a_step},
+                       {bytes(b), b_step}, period, {static_cast<u8*>(dst), dst_step}, roi);
 }
 
-ZelStatus zelImgLogicC(ZelLogic logic, ZelPixel pixel, const void* src, int src_step, const void* values,
-                       void* dst, int dst_step, ZelSize roi) {
+ZelStatus zelImgLogicC(ZelLogic logic, int sample_bytes, ZelPixel pixel, const void* src, int src_step,
+                       const void* values, void* dst, int dst_step, ZelSize roi) {
     if (!src || !values || !dst) return zelStsNullPtrErr;
     if (smaller(src_step, dst_step) < 1) return zelStsStepErr;
-    const int pixel_bytes = pixel.sample_bytes * pixel.channels;
-    const int written_bytes = pixel.sample_bytes * pixel.written;
-    Pattern constant;
-    for (int i = 0; i < period; ++i)
-        constant.bytes[i] = i >= pixel_bytes    ? constant.bytes[i - pixel_bytes]
-                            : i < written_bytes ? bytes(values)[i]
-                                                : 0;
-    return combine_all(logic, pixel, {bytes(src), src_step}, {constant.bytes, 0}, 0,
+    const int pixel_bytes = sample_bytes * pixel.channels, written_bytes = sample_bytes * pixel.written;
+    const Pattern constant = repeated(bytes(values), written_bytes, pixel_bytes);
+    return combine_all(logic, pixel_bytes, written_bytes, {bytes(src), src_step}, {constant.bytes, 0}, 0,
                        {static_cast<u8*>(dst), dst_step}, roi);
 }
 
 ZelStatus zelImgAndC_8u_c1(const uint8_t* src, int src_step, uint8_t value, uint8_t* dst, int dst_step,
                            ZelSize roi) {
-    return zelImgLogicC(zelLogicAnd, {1}, src, src_step, &value, dst, dst_step, roi);
+    return zelImgLogicC(zelLogicAnd, 1, {}, src, src_step, &value, dst, dst_step, roi);
 }
 ZelStatus zelImgXorC_8u_c1(const uint8_t* src, int src_step, uint8_t value, uint8_t* dst, int dst_step,
                            ZelSize roi) {
-    return zelImgLogicC(zelLogicXor, {1}, src, src_step, &value, dst, dst_step, roi);
+    return zelImgLogicC(zelLogicXor, 1, {}, src, src_step, &value, dst, dst_step, roi);
 }
 ZelStatus zelImgXorC_16u_c1(const uint16_t* src, int src_step, uint16_t value, uint16_t* dst, int dst_step,
                             ZelSize roi) {
-    return zelImgLogicC(zelLogicXor, {2}, src, src_step, &value, dst, dst_step, roi);
+    return zelImgLogicC(zelLogicXor, 2, {}, src, src_step, &value, dst, dst_step, roi);
 }
 ZelStatus zelImgAnd_8u_c1(const uint8_t* a, int a_step, const uint8_t* b, int b_step, uint8_t* dst,
                           int dst_step, ZelSize roi) {
-    return zelImgLogic(zelLogicAnd, {1}, a, a_step, b, b_step, dst, dst_step, roi);
+    return zelImgLogic(zelLogicAnd, 1, {}, a, a_step, b, b_step, dst, dst_step, roi);
 }
 }

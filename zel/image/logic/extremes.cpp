@@ -13,14 +13,14 @@ template <class T> static void larger_row(const T* src, T* src_dst, int64_t coun
     for (int64_t i = 0; i < count; ++i) src_dst[i] = larger(src[i], src_dst[i]);
 }
 
-ZelStatus zelImgMinEvery_8u_c1_i(const uint8_t* src, int src_step, uint8_t* src_dst, int src_dst_step,
-                                 ZelSize roi) {
-    if (const ZelStatus wrong = check(src && src_dst, roi, src_step, src_dst_step)) return wrong;
-    return for_each_row(smaller_row<u8>, {src, src_step}, {src_dst, src_dst_step}, roi);
-}
-ZelStatus zelImgMaxEvery_8u_c1_i(const uint8_t* src, int src_step, uint8_t* src_dst, int src_dst_step,
-                                 ZelSize roi) {
-    if (const ZelStatus wrong = check(src && src_dst, roi, src_step, src_dst_step)) return wrong;
-    return for_each_row(larger_row<u8>, {src, src_step}, {src_dst, src_dst_step}, roi);
-}
+#define ZEL_EXTREME(name, row, T)                                                                     \
+    ZelStatus name(const T* src, int src_step, T* src_dst, int src_dst_step, ZelSize roi) {           \
+        if (const ZelStatus wrong = check(src && src_dst, roi, src_step, src_dst_step)) return wrong; \
+        return for_each_row(row<T>, {src, src_step}, {src_dst, src_dst_step}, roi);                   \
+    }
+ZEL_EXTREME(zelImgMinEvery_8u_c1_i, smaller_row, uint8_t)
+ZEL_EXTREME(zelImgMaxEvery_8u_c1_i, larger_row, uint8_t)
+ZEL_EXTREME(zelImgMinEvery_16u_c1_i, smaller_row, uint16_t)
+ZEL_EXTREME(zelImgMaxEvery_16u_c1_i, larger_row, uint16_t)
+#undef ZEL_EXTREME
 }

@@ -10,33 +10,24 @@ ZEL_OPERATION(zelImgXorC_8u_c1, WithConstant<uint8_t>);
 ZEL_OPERATION(zelImgXorC_16u_c1, WithConstant<uint16_t>);
 ZEL_OPERATION(zelImgAnd_8u_c1, TwoSources<uint8_t>);
 
-// The same for pixels of 1 to 16 bytes; `values` has a sample for each written channel.
+// The same for pixels of any kind; `values` has a sample for each written channel.
 enum ZelLogic : int32_t { zelLogicAnd, zelLogicOr, zelLogicXor };
-ZEL_OPERATION(zelImgLogicC, ZelStatus(ZelLogic logic, ZelPixel pixel, const void* src, int src_step,
-                                      const void* values, void* dst, int dst_step, ZelSize roi));
-ZEL_OPERATION(zelImgLogic, ZelStatus(ZelLogic logic, ZelPixel pixel, const void* src1, int src1_step,
-                                     const void* src2, int src2_step, void* dst, int dst_step, ZelSize roi));
+ZEL_OPERATION(zelImgLogicC,
+              ZelStatus(ZelLogic logic, int sample_bytes, ZelPixel pixel, const void* src, int src_step,
+                        const void* values, void* dst, int dst_step, ZelSize roi));
+ZEL_OPERATION(zelImgLogic,
+              ZelStatus(ZelLogic logic, int sample_bytes, ZelPixel pixel, const void* src1, int src1_step,
+                        const void* src2, int src2_step, void* dst, int dst_step, ZelSize roi));
 
 // Bits that leave a sample are lost; a shift above 15 leaves 0.
 ZEL_OPERATION(zelImgLShiftC_16u_c1, ZelStatus(const uint16_t* src, int src_step, uint32_t shift,
                                               uint16_t* dst, int dst_step, ZelSize roi));
 
-// For every type of sample, with a count for each written channel. Right shifts round down.
-template <class Sample> using Shift = ZelStatus(ZelPixel pixel, const Sample* src, int src_step,
-                                                const uint32_t* counts, Sample* dst, int dst_step,
-                                                ZelSize roi);
-ZEL_OPERATION(zelImgLShift_8u, Shift<uint8_t>);
-ZEL_OPERATION(zelImgLShift_16u, Shift<uint16_t>);
-ZEL_OPERATION(zelImgLShift_32s, Shift<int32_t>);
-ZEL_OPERATION(zelImgRShift_8u, Shift<uint8_t>);
-ZEL_OPERATION(zelImgRShift_8s, Shift<int8_t>);
-ZEL_OPERATION(zelImgRShift_16u, Shift<uint16_t>);
-ZEL_OPERATION(zelImgRShift_16s, Shift<int16_t>);
-ZEL_OPERATION(zelImgRShift_32s, Shift<int32_t>);
-
 // The smaller or larger of the two samples remains in the second image.
 ZEL_OPERATION(zelImgMinEvery_8u_c1_i, OneSource<uint8_t>);
 ZEL_OPERATION(zelImgMaxEvery_8u_c1_i, OneSource<uint8_t>);
+ZEL_OPERATION(zelImgMinEvery_16u_c1_i, OneSource<uint16_t>);
+ZEL_OPERATION(zelImgMaxEvery_16u_c1_i, OneSource<uint16_t>);
 
 // How an image covers another one. Premultiplied samples contain their image's alpha already.
 enum ZelAlphaType : int32_t {

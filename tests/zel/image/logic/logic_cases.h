@@ -1,8 +1,8 @@
 #pragma once
 #include <algorithm>
+#include <cstring>
 
 #include "tests/support/pixel_case.h"
-#include "zel/image/copy_convert/operations.h"
 #include "zel/image/logic/operations.h"
 
 // An operation whose constant stands between source and destination.
@@ -13,11 +13,12 @@ template <class Operation, class Value> auto with_constant(const Operation& oper
 }
 
 // An operation that takes its second source from the destination.
-inline auto in_place(const ZelOperation<OneSource<uint8_t>>& operation) {
-    return [&operation](const uint8_t* a, int a_step, const uint8_t* b, int b_step, uint8_t* dst,
-                        int dst_step, ZelSize roi) {
+template <class T> auto in_place(const ZelOperation<OneSource<T>>& operation) {
+    return [&operation](const T* a, int a_step, const T* b, int b_step, T* dst, int dst_step, ZelSize roi) {
         if (a == dst) std::swap(a, b), std::swap(a_step, b_step);
-        if (b != dst) zelImgCopy_8u_c1(b, b_step, dst, dst_step, roi);
+        for (int64_t y = 0; y < roi.height && b != dst; ++y)
+            memcpy(zel::byte_offset(dst, y * dst_step), zel::byte_offset(b, y * b_step),
+                   roi.width * sizeof(T));
         return operation(a, a_step, dst, dst_step, roi);
     };
 }
@@ -45,4 +46,8 @@ inline const TwoSourcesCase<uint8_t> pairs_8u[] = {
      [](int a, int b) { return a * 191 / 255 + b * 64 / 255; }},
     {"AlphaCompC_8u atop", composite(200, 100, zelAlphaAtop),
      [](int a, int b) { return a * 200 / 255 * 100 / 255 + b * 100 / 255 * 55 / 255; }},
+};
+inline const TwoSourcesCase<uint16_t> pairs_16u[] = {
+    {"MinEvery_16u", in_place(zelImgMinEvery_16u_c1_i), [](int a, int b) { return std::min(a, b); }},
+    {"MaxEvery_16u", in_place(zelImgMaxEvery_16u_c1_i), [](int a, int b) { return std::max(a, b); }},
 };

@@ -6,6 +6,7 @@ TEST_P(EveryLevel, ImageLogicFollowsTheFormula) {
     for (const auto& c : constants_8u) expect_formula(c);
     for (const auto& c : constants_16u) expect_formula(c);
     for (const auto& c : pairs_8u) expect_formula(c);
+    for (const auto& c : pairs_16u) expect_formula(c);
 }
 
 TEST_P(EveryLevel, LeftShiftsLoseWhatLeavesTheSample) {
@@ -45,61 +46,33 @@ TEST_P(EveryLevel, ImagesCoverEachOtherAsTheirAlphasSay) {
         }
 }
 
-template <class T> T shifted(T value, uint32_t count, bool left) {
-    const int bits = 8 * sizeof(T);
-    if (count >= bits) return left || value >= 0 ? 0 : -1;
-    return static_cast<T>(left ? int64_t{value} << count : int64_t{value} >> count);
-}
-
-// Pixels of one to four channels, the last of which may have to stay as it was
-TEST_P(EveryLevel, LogicAndShiftsKnowAllKindsOfPixels) {
-    const auto check = [](auto sample, const auto& right, const auto&... left) {
-        using T = decltype(sample);
-        const int size = sizeof(T);
-        for (const ZelPixel pixel :
-             {ZelPixel{size}, ZelPixel{size, 3}, ZelPixel{size, 4}, ZelPixel{size, 4, 3}}) {
-            const int pixels = 101, count = pixels * pixel.channels, bytes = count * size;
-            std::vector<T> a(count), b(count), before(count), found;
-            Noise random;
-            for (int i = 0; i < count; ++i)
-                a[i] = random.sample<T>(), b[i] = random.sample<T>(), before[i] = random.sample<T>();
-            const uint32_t counts[] = {3, 0, 40, UINT32_MAX};
-            const auto expect = [&](ZelStatus status, const auto& formula) {
-                ASSERT_EQ(status, zelStsNoErr);
+// Pixels of 1 to 16 bytes, the last channel of which may have to stay as it was
+TEST_P(EveryLevel, LogicKnowsAllKindsOfPixels) {
+    Noise random;
+    for (int size : {1, 2, 4})
+        for (const ZelPixel pixel : {ZelPixel{1}, ZelPixel{3}, ZelPixel{4}, ZelPixel{4, 3}}) {
+            const int pixel_bytes = size * pixel.channels, pixels = 101, count = pixels * pixel_bytes;
+            std::vector<uint8_t> a(count), b(count), before(count);
+            for (auto* bytes : {&a, &b, &before})
+                for (uint8_t& byte : *bytes) byte = random.sample<uint8_t>();
+            for (const ZelLogic logic : {zelLogicAnd, zelLogicOr, zelLogicXor}) {
+                std::vector<uint8_t> constant(before), both(before);
+                ASSERT_EQ(zelImgLogicC(logic, size, pixel, a.data(), count, b.data(), constant.data(), count,
+                                       {pixels, 1}),
+                          zelStsNoErr);
+                ASSERT_EQ(zelImgLogic(logic, size, pixel, a.data(), count, b.data(), count, both.data(),
+                                      count, {pixels, 1}),
+                          zelStsNoErr);
+                const auto combined = [&](int x, int y) {
+                    return logic == zelLogicAnd ? x & y : logic == zelLogicOr ? x | y : x ^ y;
+                };
                 for (int i = 0; i < count; ++i) {
-                    const int c = i % pixel.channels;
-                    ASSERT_EQ(found[i], c < pixel.written ? T(formula(i, c)) : before[i])
-                        << "sample " << i << " of " << size << " bytes in " << pixel.channels << " channels";
+                    const bool written = i % pixel_bytes < size * pixel.written;
+                    ASSERT_EQ(constant[i], written ? combined(a[i], b[i % pixel_bytes]) : before[i]) << i;
+                    ASSERT_EQ(both[i], written ? combined(a[i], b[i]) : before[i]) << i;
                 }
-                found = before;
-            };
-            found = before;
-            const auto with_constants = [&](ZelLogic logic) {
-                return zelImgLogicC(logic, pixel, a.data(), bytes, b.data(), found.data(), bytes,
-                                    {pixels, 1});
-            };
-            const auto of_both = [&](ZelLogic logic) {
-                return zelImgLogic(logic, pixel, a.data(), bytes, b.data(), bytes, found.data(), bytes,
-                                   {pixels, 1});
-            };
-            expect(with_constants(zelLogicAnd), [&](int i, int c) { return a[i] & b[c]; });
-            expect(with_constants(zelLogicOr), [&](int i, int c) { return a[i] | b[c]; });
-            expect(with_constants(zelLogicXor), [&](int i, int c) { return a[i] ^ b[c]; });
-            expect(of_both(zelLogicAnd), [&](int i, int) { return a[i] & b[i]; });
-            expect(of_both(zelLogicOr), [&](int i, int) { return a[i] | b[i]; });
-            expect(of_both(zelLogicXor), [&](int i, int) { return a[i] ^ b[i]; });
-            expect(right(pixel, a.data(), bytes, counts, found.data(), bytes, {pixels, 1}),
-                   [&](int i, int c) { return shifted(a[i], counts[c], false); });
-            (expect(left(pixel, a.data(), bytes, counts, found.data(), bytes, {pixels, 1}),
-                    [&](int i, int c) { return shifted(a[i], counts[c], true); }),
-             ...);
+            }
         }
-    };
-    check(uint8_t{}, zelImgRShift_8u, zelImgLShift_8u);
-    check(uint16_t{}, zelImgRShift_16u, zelImgLShift_16u);
-    check(int32_t{}, zelImgRShift_32s, zelImgLShift_32s);
-    check(int8_t{}, zelImgRShift_8s);
-    check(int16_t{}, zelImgRShift_16s);
 }
 
 TEST_P(EveryLevel, ImageLogicRefusesInOrder) {
