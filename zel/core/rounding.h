@@ -39,12 +39,12 @@ struct NearestEven {
         return static_cast<int>((value + 6755399441055744.0) - 6755399441055744.0);
     }
 };
-inline int nearest_even(f32 value) {
-    return static_cast<int>((value + 12582912.f) - 12582912.f);
-}   // 22 bits
 struct HalfAway {
     int operator()(f64 value) const { return static_cast<int>(value + __builtin_copysign(0.5, value)); }
 };
+
+// Within 22 bits
+inline int nearest_even(f32 value) { return static_cast<int>((value + 12582912.f) - 12582912.f); }
 
 // Calls `body` with the rounding that a mode asks for.
 template <class Body> auto with_rounding(ZelRoundMode mode, const Body& body) {
@@ -53,20 +53,22 @@ template <class Body> auto with_rounding(ZelRoundMode mode, const Body& body) {
     return body(HalfAway());
 }
 
-// What a NaN becomes, by its sign
-struct NanValue {
+// What a NaN becomes as an integer
+struct NanIsZero {
+    f64 operator()(f64) const { return 0; }
+};
+struct NanBySign {
     f64 positive, negative;
+    f64 operator()(f64 nan) const { return __builtin_copysign(1, nan) < 0 ? negative : positive; }
 };
 
 // Times the factor, rounded once, saturated
-template <class S, class D, class Round>
+template <class S, class D, class Round, class Nan>
 [[gnu::noinline]] void convert_scaled_row(const S* src, D* dst, int64_t count, f64 factor, Round round,
-                                          NanValue nan) {
+                                          Nan if_nan) {
 #pragma GCC ivdep
     for (int64_t i = 0; i < count; ++i) {
-        const f64 value = src[i] * factor;
-        const f64 if_nan = __builtin_copysign(1, value) < 0 ? nan.negative : nan.positive;
-        const f64 number = value == value ? value : if_nan;
+        const f64 value = src[i] * factor, number = value == value ? value : if_nan(value);
         dst[i] = static_cast<D>(round(smaller(larger(number, f64{lowest<D>}), f64{highest<D>})));
     }
 }

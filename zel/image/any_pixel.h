@@ -84,6 +84,12 @@ void copy_channel(Samples<const T> src, int src_channels, Samples<T> dst, int ds
 }
 
 // Of each channel
+template <class T> void sum_samples(ZelPixel pixel, Samples<const T> src, ZelSize roi, double* sums) {
+    std::fill_n(sums, pixel.written, 0);
+    for (int y = 0; y < roi.height; ++y)
+        for (int64_t x = 0; x < roi.width; ++x)
+            for (int c = 0; c < pixel.written; ++c) sums[c] += src.row(y)[x * pixel.channels + c];
+}
 template <class T> void smallest_samples(ZelPixel pixel, Samples<const T> src, ZelSize roi, T* smallest) {
     std::fill_n(smallest, pixel.written, std::numeric_limits<T>::max());
     for (int y = 0; y < roi.height; ++y)

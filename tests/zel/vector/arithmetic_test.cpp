@@ -86,6 +86,11 @@ TEST_P(EveryLevel, LogarithmsAreAccurate) {
     dst.resize(src.size());
     at_ssse3.resize(src.size());
     ASSERT_EQ(zelVecLn_32f(src.data(), dst.data(), int(src.size())), zelStsNoErr);
+    for (size_t i = 0; i < src.size(); i += 1009) {   // wherever it stands in a vector
+        float alone;
+        zelVecLn_32f(&src[i], &alone, 1);
+        ASSERT_EQ(alone, dst[i]) << src[i];
+    }
     zelDispatchLevel = zelCpuLevelSsse3;
     if (alike) zelVecLn_32f(src.data(), at_ssse3.data(), int(src.size()));
     for (size_t i = 0; i < src.size(); ++i) {

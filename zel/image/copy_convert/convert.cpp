@@ -45,8 +45,8 @@ template <class S, class D>
 static ZelStatus convert_scaled(Rows<const S> src, Rows<D> dst, ZelSize roi, ZelRoundMode mode, int scale) {
     const UsualRounding guard;
     return with_rounding(mode, [&](auto round) {
-        return for_each_row(convert_scaled_row<S, D, decltype(round)>, src, dst, roi, scale_factor(scale),
-                            round, NanValue{0, 0});
+        return for_each_row(convert_scaled_row<S, D, decltype(round), NanIsZero>, src, dst, roi,
+                            scale_factor(scale), round, NanIsZero());
     });
 }
 ZelStatus zelImgConvert_32s16s_c1_sfs(const int32_t* src, int src_step, int16_t* dst, int dst_step,

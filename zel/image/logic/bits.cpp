@@ -21,11 +21,12 @@ struct Xor {
     u8 operator()(u8 a, u8 b) const { return a ^ b; }
 };
 
+// Bytes that `written` masks out stay as they were.
 template <class Logic, bool all>
-static void combine(const u8* a, const u8* b, u8* dst, int64_t bytes, const Pattern& written, Logic logic) {
+static void combine(const u8* a, const u8* b, u8* dst, int64_t count, const Pattern& written) {
 #pragma GCC ivdep
-    for (int64_t i = 0; i < bytes; ++i) {
-        const u8 result = logic(a[i], b[i]);
+    for (int64_t i = 0; i < count; ++i) {
+        const u8 result = Logic()(a[i], b[i]);
         dst[i] = all ? result : dst[i] ^ ((dst[i] ^ result) & written.bytes[i]);
     }
 }
@@ -35,31 +36,27 @@ template <class Logic, bool all> static void combine_row(const u8* a, const u8* 
                                                          int pixel_bytes, int next, Pattern written) {
     int64_t left = pixels * pixel_bytes;
     for (; left >= period; left -= period, a += period, b += next, dst += period)
-        combine<Logic, all>(a, b, dst, period, written, Logic());
-    combine<Logic, all>(a, b, dst, left, written, Logic());
+        combine<Logic, all>(a, b, dst, period, written);
+    combine<Logic, all>(a, b, dst, left, written);
 }
 
-// The first bytes of a pixel, and 0 for the rest of it, again and again
-static Pattern repeated(const u8* first, int count, int pixel_bytes) {
+// byte(i) of a pixel, again and again
+template <class Byte> static Pattern repeated(int pixel_bytes, const Byte& byte) {
     Pattern pattern;
     for (int i = 0; i < period; ++i)
-        pattern.bytes[i] = i >= pixel_bytes ? pattern.bytes[i - pixel_bytes] : i < count ? first[i] : 0;
+        pattern.bytes[i] = i < pixel_bytes ? byte(i) : pattern.bytes[i - pixel_bytes];
     return pattern;
 }
 
-template <class Logic> static ZelStatus combine_all(int pixel_bytes, int written_bytes, Rows<const u8> a,
-                                                    Rows<const u8> b, int next, Rows<u8> dst, ZelSize roi) {
-    constexpr u8 ones[16] = {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
-    const auto row = written_bytes == pixel_bytes ? combine_row<Logic, true> : combine_row<Logic, false>;
-    return for_each_row(row, a, b, dst, roi, pixel_bytes, next, repeated(ones, written_bytes, pixel_bytes));
-}
-
-static ZelStatus combine_all(ZelLogic logic, int pixel_bytes, int written_bytes, Rows<const u8> a,
-                             Rows<const u8> b, int next, Rows<u8> dst, ZelSize roi) {
-    const auto combine = logic == zelLogicAnd  ? combine_all<And>
-                         : logic == zelLogicOr ? combine_all<Or>
-                                               : combine_all<Xor>;
-    return combine(pixel_bytes, written_bytes, a, b, next, dst, roi);
+static ZelStatus combine_images(ZelLogic logic, int pixel_bytes, int written_bytes, Rows<const u8> a,
+                                Rows<const u8> b, int next, Rows<u8> dst, ZelSize roi) {
+    const Pattern written = repeated(pixel_bytes, [=](int i) { return i < written_bytes ? 255 : 0; });
+    const bool all = written_bytes == pixel_bytes;
+    const auto row = logic == zelLogicAnd  ? all ? combine_row<And, true> : combine_row<And, false>
+                      : logic == zelLogicOr ? all ? combine_row<Or, true> : combine_row<Or, false>
+                      : all ? combine_row<Xor, true>
+                                           : combine_row<Xor, false>;
+    return for_each_row(row, a, b, dst, roi, pixel_bytes, next, written);
 }
 
 static const u8* bytes(const void* p) { return static_cast<const u8*>(p); }
@@ -68,8 +65,9 @@ ZelStatus zelImgLogic(ZelLogic logic, int sample_bytes, ZelPixel pixel, const vo
                       const void* b, int b_step, void* dst, int dst_step, ZelSize roi) {
     if (!a || !b || !dst) return zelStsNullPtrErr;
     if (smaller(smaller(a_step, b_step), dst_step) < 1) return zelStsStepErr;
-    return combine_all(logic, sample_bytes * pixel.channels, sample_bytes * pixel.written, {bytes(a), a_step},
-                       {bytes(b), b_step}, period, {static_cast<u8*>(dst), dst_step}, roi);
+    return combine_images(logic, sample_bytes * pixel.channels, sample_bytes * pixel.written,
+                          {bytes(a), a_step}, {bytes(b), b_step}, period, {static_cast<u8*>(dst), dst_step},
+                          roi);
 }
 
 ZelStatus zelImgLogicC(ZelLogic logic, int sample_bytes, ZelPixel pixel, const void* src, int src_step,
@@ -77,9 +75,10 @@ ZelStatus zelImgLogicC(ZelLogic logic, int sample_bytes, ZelPixel pixel, const v
     if (!src || !values || !dst) return zelStsNullPtrErr;
     if (smaller(src_step, dst_step) < 1) return zelStsStepErr;
     const int pixel_bytes = sample_bytes * pixel.channels, written_bytes = sample_bytes * pixel.written;
-    const Pattern constant = repeated(bytes(values), written_bytes, pixel_bytes);
-    return combine_all(logic, pixel_bytes, written_bytes, {bytes(src), src_step}, {constant.bytes, 0}, 0,
-                       {static_cast<u8*>(dst), dst_step}, roi);
+    const Pattern constant =
+        repeated(pixel_bytes, [=](int i) { return i < written_bytes ? bytes(values)[i] : 0; });
+    return combine_images(logic, pixel_bytes, written_bytes, {bytes(src), src_step}, {constant.bytes, 0}, 0,
+                          {static_cast<u8*>(dst), dst_step}, roi);
 }
 
 ZelStatus zelImgAndC_8u_c1(const uint8_t* src, int src_step, uint8_t value, uint8_t* dst, int dst_step,
