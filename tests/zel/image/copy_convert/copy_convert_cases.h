@@ -58,10 +58,14 @@ inline const OneSourceCase<int32_t, int16_t> from_32s_to_16s[] = {
      [](int a) { return saturate<int16_t>(std::nearbyint(a / 4096.0)); }},
 };
 inline const OneSourceCase<int32_t, uint16_t> from_32s_to_16u[] = {
+    {"Convert_32s16u to even", with(zelImgConvert_32s16u_c1_sfs, zelRoundNearestEven, 14),
+     [](int a) { return saturate<uint16_t>(std::nearbyint(a / 16384.0)); }},
     {"Convert_32s16u", with(zelImgConvert_32s16u_c1_sfs, zelRoundZero, 12),
      [](int a) { return saturate<uint16_t>(std::trunc(a / 4096.0)); }},
 };
 inline const OneSourceCase<float, int16_t> from_32f_to_16s[] = {
+    {"Convert_32f16s to even", with(zelImgConvert_32f16s_c1_sfs, zelRoundNearestEven, -6),
+     [](float a) { return saturate<int16_t>(std::nearbyint(a * 64.0)); }},
     {"Convert_32f16s", with(zelImgConvert_32f16s_c1_sfs, zelRoundHalfAway, -6),
      [](float a) { return saturate<int16_t>(std::round(a * 64.0)); }},
 };

@@ -28,9 +28,12 @@ TEST_P(EveryLevel, ScaledConversionsRoundAsAskedWhateverTheCallerHasSet) {
             for (int mode : {0, 1, 2}) {
                 const float source = static_cast<float>(value);
                 const int whole = saturate<int>(std::isnan(value) ? 0 : value);
-                int16_t from_float, signed_16;
+                const std::vector<float> floats(17, source);   // vectors, and one more
+                std::vector<int16_t> from_floats(17);
+                int16_t signed_16;
                 uint16_t unsigned_16;
-                zelImgConvert_32f16s_c1_sfs(&source, 4, &from_float, 2, {1, 1}, ZelRoundMode(mode), scale);
+                zelImgConvert_32f16s_c1_sfs(floats.data(), 4, from_floats.data(), 2, {17, 1},
+                                            ZelRoundMode(mode), scale);
                 zelImgConvert_32s16s_c1_sfs(&whole, 4, &signed_16, 2, {1, 1}, ZelRoundMode(mode), scale);
                 zelImgConvert_32s16u_c1_sfs(&whole, 4, &unsigned_16, 2, {1, 1}, ZelRoundMode(mode), scale);
                 ASSERT_EQ(zelGetMxcsr() & zelMxcsrRounding, callers & zelMxcsrRounding);
@@ -41,7 +44,8 @@ TEST_P(EveryLevel, ScaledConversionsRoundAsAskedWhateverTheCallerHasSet) {
                            : mode == 1 ? std::nearbyint(exact)
                                        : std::round(exact);
                 };
-                EXPECT_EQ(from_float, std::isnan(value) ? 0 : saturate<int16_t>(rounded(source)))
+                EXPECT_EQ(from_floats, std::vector<int16_t>(
+                                           17, std::isnan(value) ? 0 : saturate<int16_t>(rounded(source))))
                     << value << " scale " << scale << " mode " << mode;
                 EXPECT_EQ(signed_16, saturate<int16_t>(rounded(whole)))
                     << whole << " scale " << scale << " mode " << mode;
