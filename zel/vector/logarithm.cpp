@@ -11,10 +11,10 @@ static f32 multiply_add(f32 a, f32 b, f32 c) {
 
 constexpr bool has_polynomial = level >= zelCpuLevelSsse3;
 
-static s32 bits_of(f32 x) { return __builtin_bit_cast(s32, x); }
+static u32 bits_of(f32 x) { return __builtin_bit_cast(u32, x); }
 
 // A positive normal number
-static bool is_usual(f32 x) { return static_cast<u32>(bits_of(x) - 0x00800000) < 0x7F000000; }
+static bool is_usual(f32 x) { return bits_of(x) - 0x00800000 < 0x7F000000; }
 
 // x = 2^e * m with m from 2/3 to 4/3, and a polynomial around 1: within 4 units in the last place. As a call,
 // it would keep the loop from becoming vectors.

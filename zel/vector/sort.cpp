@@ -4,20 +4,20 @@
 #include "zel/vector/operations.h"
 
 // Which of -0 and +0 comes first is up to the steps of the sort, so these are fixed.
-struct Part {
+struct Range {
     float *first, *last;
     int64_t size() const { return last - first + 1; }
 };
 
-static void sort_few(Part part) {
-    for (; part.last > part.first; --part.last)
-        std::swap(*std::max_element(part.first, part.last + 1), *part.last);
+static void sort_few(Range range) {
+    for (; range.last > range.first; --range.last)
+        std::swap(*std::max_element(range.first, range.last + 1), *range.last);
 }
 
 // Moves the elements around the middle one of three. What remains between the two parts is in its place.
-static void split(Part part, Part& low, Part& high) {
-    const auto [first, last] = part;
-    float* const middle = first + part.size() / 2;
+static void split(Range range, Range& low, Range& high) {
+    const auto [first, last] = range;
+    float* const middle = first + range.size() / 2;
     if (*last < *first) std::swap(*first, *last);
     if (*middle > *last) std::swap(*middle, *last);
     if (*first > *middle) std::swap(*first, *middle);
@@ -36,15 +36,15 @@ static void split(Part part, Part& low, Part& high) {
     high = {j, last};
 }
 
-static void sort(Part part) {
-    while (part.size() > 9) {
-        Part low, high;
-        split(part, low, high);
+static void sort(Range range) {
+    while (range.size() > 9) {
+        Range low, high;
+        split(range, low, high);
         const bool low_is_smaller = low.size() < high.size();
         sort(low_is_smaller ? low : high);   // so that calls nest no deeper than log2 of the size
-        part = low_is_smaller ? high : low;
+        range = low_is_smaller ? high : low;
     }
-    sort_few(part);
+    sort_few(range);
 }
 
 ZelStatus zelVecSortAscend_32f_i(float* src_dst, int len) {
