@@ -6,6 +6,7 @@
 
 namespace zel::ZEL_LEVEL {
 
+namespace {
 struct Add {
     f32 operator()(f32 a, f32 b) const { return a + b; }
 };
@@ -15,6 +16,7 @@ struct Subtract {
 struct Multiply {
     f32 operator()(f32 a, f32 b) const { return a * b; }
 };
+}
 
 template <class Formula> static void combine(const f32* a, const f32* b, f32* dst, int64_t len) {
 #pragma GCC ivdep
@@ -95,6 +97,7 @@ ZelStatus zelVecSqrt_32f(const float* src, float* dst, int len) {
 }
 
 // Exact products times 2^-scale, to the nearest number, halves to even
+namespace {
 struct Unscaled {
     s64 operator()(s64 product) const { return product; }
 };
@@ -108,6 +111,7 @@ struct ScaledUp {
     int shift;   // 1 to 32
     s64 operator()(s64 product) const { return saturated<s32>(product) << shift; }
 };
+}
 template <class Scale>
 static void multiply_scaled(const s32* src, s32* dst, int64_t len, s32 value, Scale scaled) {
 #pragma GCC ivdep

@@ -7,6 +7,7 @@
 namespace zel::ZEL_LEVEL {
 
 // Terms of a sum that are still to be added
+namespace {
 template <class Term> struct Terms {
     Term term;   // of an index
     int64_t next, end;
@@ -16,6 +17,7 @@ template <class Term> struct Terms {
         for (int64_t i = 0; i < count; ++i) sums[i % lanes] += term(next++);
     }
 };
+}
 
 template <class Sum> static void fold(Sum* sums, int half) {
     for (int i = 0; i < half; ++i) sums[i] += sums[i + half];

@@ -4,10 +4,12 @@
 #include "zel/vector/operations.h"
 
 // Which of -0 and +0 comes first is up to the steps of the sort, so these are fixed.
+namespace {
 struct Range {
     float *first, *last;
     int64_t size() const { return last - first + 1; }
 };
+}
 
 static void sort_few(Range range) {
     for (; range.last > range.first; --range.last)

@@ -4,12 +4,14 @@
 
 namespace zel::ZEL_LEVEL {
 
+namespace {
 struct Weights {
     f32 at[4];
 };
 struct Twist {
     Weights rows[3];
 };
+}
 
 // The portable level adds from left to right without rounding in between.
 static f32 weighted(Weights w, f32 a, f32 b, f32 c) {

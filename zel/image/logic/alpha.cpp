@@ -11,10 +11,12 @@ static u16 product(u16 x, u16 alpha) {
 }
 
 // What a sample is multiplied by, one factor after the other. 255 leaves it, 0 takes it away.
+namespace {
 struct Factors {
     u8 first, second;
     u16 operator()(u16 x) const { return product(product(x, first), second); }
 };
+}
 
 static void composite_row(const u8* a, const u8* b, u8* dst, int64_t count, Factors of_a, Factors of_b) {
 #pragma GCC ivdep

@@ -7,6 +7,7 @@ namespace zel::ZEL_LEVEL {
 // Logic knows bytes alone. A constant is a second source that repeats itself: this many bytes hold whole
 // vectors and whole pixels of 1, 2, 3, 4, 6, 8, 12 and 16 bytes.
 constexpr int period = 96;
+namespace {
 struct Pattern {
     u8 bytes[period];
 };
@@ -20,6 +21,7 @@ struct Or {
 struct Xor {
     u8 operator()(u8 a, u8 b) const { return a ^ b; }
 };
+}
 
 // Bytes that `written` masks out stay as they were.
 template <class Logic, bool all>
