@@ -51,11 +51,22 @@ auto with_constant(const Operation& operation, Constant value, Last... last) {
 // A vector operation, as if it were one on images.
 template <class Source, class Destination = Source, class Operation>
 auto rows_of(const Operation& operation) {
-    return [&operation](const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi) {
+    return [operation](const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi) {
         ZelStatus status = zelStsNoErr;
         for (int y = 0; y < roi.height && status >= 0; ++y)
             status = operation(zel::byte_offset(src, int64_t{y} * src_step),
                                zel::byte_offset(dst, int64_t{y} * dst_step), roi.width);
+        return status;
+    };
+}
+
+template <class T, class Operation> auto rows_of_two(const Operation& operation) {
+    return [operation](const T* a, int a_step, const T* b, int b_step, T* dst, int dst_step, ZelSize roi) {
+        ZelStatus status = zelStsNoErr;
+        for (int y = 0; y < roi.height && status >= 0; ++y)
+            status =
+                operation(zel::byte_offset(a, int64_t{y} * a_step), zel::byte_offset(b, int64_t{y} * b_step),
+                          zel::byte_offset(dst, int64_t{y} * dst_step), roi.width);
         return status;
     };
 }

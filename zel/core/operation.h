@@ -57,6 +57,11 @@ enum ZelBorderType : int32_t {
     zelBorderInMemoryRight = 0x80
 };
 
+// For operations on pixels of any kind. Channels beyond `written` stay as they were.
+struct ZelPixel {
+    int channels = 1, written = channels;
+};
+
 // Signatures that many operations share. Steps are the distances of rows in bytes.
 template <class Source, class Destination = Source>
 using OneSource = ZelStatus(const Source* src, int src_step, Destination* dst, int dst_step, ZelSize roi);

@@ -41,34 +41,61 @@ ZelStatus zelImgConvert_16s32s_c1(const int16_t* src, int src_step, int32_t* dst
     return for_each_row(convert_row<s16, s32>, {src, src_step}, {dst, dst_step}, roi);
 }
 
-template <class S, class D, class Round>
-[[gnu::noinline]] static void convert_scaled_row(const S* src, D* dst, int64_t count, f64 factor,
-                                                 Round round) {
-#pragma GCC ivdep
-    for (int64_t i = 0; i < count; ++i) {
-        const f64 value = src[i] * factor, number = value == value ? value : 0;
-        dst[i] = static_cast<D>(round(smaller(larger(number, f64{lowest<D>}), f64{highest<D>})));
-    }
-}
-
 template <class S, class D>
 static ZelStatus convert_scaled(Rows<const S> src, Rows<D> dst, ZelSize roi, ZelRoundMode mode, int scale) {
     const UsualRounding guard;
     return with_rounding(mode, [&](auto round) {
-        return for_each_row(convert_scaled_row<S, D, decltype(round)>, src, dst, roi, scale_factor(scale),
-                            round);
+        return for_each_row(convert_scaled_row<S, D, decltype(round), NanIsZero>, src, dst, roi,
+                            scale_factor(scale), round, NanIsZero());
     });
+}
+
+// To the nearest number, halves to even, the camera converts without double precision.
+template <class D>
+static void nearest_of_integers(const s32* src, D* dst, int64_t count, int scale) {   // 1 to 30
+    const int half = 1 << (scale - 1);
+#pragma GCC ivdep
+    for (int64_t i = 0; i < count; ++i) {
+        const int below = src[i] >> scale, rest = src[i] - (below << scale);
+        dst[i] = static_cast<D>(saturated<D>(below + (rest + (below & 1) > half)));
+    }
+}
+template <class D>
+static ZelStatus convert_32s(Rows<const s32> src, Rows<D> dst, ZelSize roi, ZelRoundMode mode, int scale) {
+    if (mode == zelRoundNearestEven && scale > 0 && scale <= 30)
+        return for_each_row(nearest_of_integers<D>, src, dst, roi, scale);
+    return convert_scaled(src, dst, roi, mode, scale);
 }
 ZelStatus zelImgConvert_32s16s_c1_sfs(const int32_t* src, int src_step, int16_t* dst, int dst_step,
                                       ZelSize roi, ZelRoundMode mode, int scale) {
-    return convert_scaled<s32, s16>({src, src_step}, {dst, dst_step}, roi, mode, scale);
+    return convert_32s<s16>({src, src_step}, {dst, dst_step}, roi, mode, scale);
 }
 ZelStatus zelImgConvert_32s16u_c1_sfs(const int32_t* src, int src_step, uint16_t* dst, int dst_step,
                                       ZelSize roi, ZelRoundMode mode, int scale) {
-    return convert_scaled<s32, u16>({src, src_step}, {dst, dst_step}, roi, mode, scale);
+    return convert_32s<u16>({src, src_step}, {dst, dst_step}, roi, mode, scale);
+}
+
+[[gnu::noinline]] static void nearest_of_floats(const f32* src, s16* dst, int64_t count, f64 factor) {
+    int64_t i = 0;
+    if constexpr (has_vectors) {
+        const Vec<f32> times(static_cast<f32>(factor)), most(32767.f);
+        const auto converted = [&](const f32* p) {
+            const Vec<f32> value = load(p) * times;
+            return rounded(smaller(select(value == value, value, Vec<f32>(0.f)), most));
+        };
+        constexpr int size = Vec<f32>::size;
+        for (; i + 2 * size <= count; i += 2 * size)
+            store_narrowed(dst + i, converted(src + i), converted(src + i + size));
+    }
+    convert_scaled_row(src + i, dst + i, count - i, factor, NearestEven(), NanIsZero());
 }
 ZelStatus zelImgConvert_32f16s_c1_sfs(const float* src, int src_step, int16_t* dst, int dst_step, ZelSize roi,
                                       ZelRoundMode mode, int scale) {
+    scale = smaller(larger(scale, -127), 149);   // as far as single precision reaches
+    if (mode == zelRoundNearestEven) {
+        const UsualRounding guard;
+        return for_each_row(nearest_of_floats, {src, src_step}, {dst, dst_step}, roi, scale_factor(scale));
+    }
     return convert_scaled<f32, s16>({src, src_step}, {dst, dst_step}, roi, mode, scale);
 }
 

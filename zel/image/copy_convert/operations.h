@@ -71,3 +71,22 @@ template <class Source> using ScaleTo8 = ZelStatus(const Source* src, int src_st
                                                    int dst_step, ZelSize roi, ZelHint hint);
 ZEL_OPERATION(zelImgScale_16u8u_c1, ScaleTo8<uint16_t>);
 ZEL_OPERATION(zelImgScale_16s8u_c1, ScaleTo8<int16_t>);
+
+// Samples between two levels, the first of them included, become that interval's value, or move in a straight
+// line to the value of the next level. Samples beyond the levels stay as they are.
+template <class Sample> using Lut = ZelStatus(const Sample* src, int src_step, Sample* dst, int dst_step,
+                                              ZelSize roi, const int32_t* values, const int32_t* levels,
+                                              int level_count);
+Lut<uint8_t> zelImgLut_8u_c1, zelImgLutLinear_8u_c1;
+Lut<uint16_t> zelImgLut_16u_c1;
+
+// Each new sample is the sum of the three old ones, weighted by a row of the matrix, and the row's last
+// number, to the nearest integer.
+ZEL_OPERATION(zelImgColorTwist_16s_p3,
+              ZelStatus(const int16_t* const src[3], int src_step, int16_t* const dst[3], int dst_step,
+                        ZelSize roi, const float* twist));   // 3 rows of 4
+
+// Planes Y, U and V become R, G and B. An odd last column or row is left out, with the warning
+// zelStsDoubleSize.
+ZEL_OPERATION(zelImgYuv420ToRgb_8u_p3, ZelStatus(const uint8_t* const src[3], const int* src_steps,
+                                                 uint8_t* const dst[3], int dst_step, ZelSize roi));

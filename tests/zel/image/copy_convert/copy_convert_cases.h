@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "tests/support/pixel_case.h"
@@ -28,6 +29,8 @@ inline const OneSourceCase<uint8_t, int16_t> from_8u_to_16s[] = {
     {"Convert_8u16s", zelImgConvert_8u16s_c1, same<int>}};
 inline const OneSourceCase<int8_t, int16_t> from_8s_to_16s[] = {
     {"Convert_8s16s", zelImgConvert_8s16s_c1, same<int>}};
+inline const OneSourceCase<int32_t, double> from_32s_to_64f[] = {
+    {"VecConvert_32s64f", rows_of<int32_t, double>(zelVecConvert_32s64f), same<double>}};
 inline const OneSourceCase<uint16_t, uint8_t> from_16u_to_8u[] = {
     {"Convert_16u8u", zelImgConvert_16u8u_c1, saturate<uint8_t>},
     {"Scale_16u8u", with(zelImgScale_16u8u_c1, zelHintAccurate), [](int a) { return int(a / 257.0 + 0.5); }},
@@ -55,10 +58,22 @@ inline const OneSourceCase<int32_t, int16_t> from_32s_to_16s[] = {
      [](int a) { return saturate<int16_t>(std::nearbyint(a / 4096.0)); }},
 };
 inline const OneSourceCase<int32_t, uint16_t> from_32s_to_16u[] = {
+    {"Convert_32s16u to even", with(zelImgConvert_32s16u_c1_sfs, zelRoundNearestEven, 14),
+     [](int a) { return saturate<uint16_t>(std::nearbyint(a / 16384.0)); }},
     {"Convert_32s16u", with(zelImgConvert_32s16u_c1_sfs, zelRoundZero, 12),
      [](int a) { return saturate<uint16_t>(std::trunc(a / 4096.0)); }},
 };
 inline const OneSourceCase<float, int16_t> from_32f_to_16s[] = {
+    {"Convert_32f16s to even", with(zelImgConvert_32f16s_c1_sfs, zelRoundNearestEven, -6),
+     [](float a) { return saturate<int16_t>(std::nearbyint(a * 64.0)); }},
     {"Convert_32f16s", with(zelImgConvert_32f16s_c1_sfs, zelRoundHalfAway, -6),
      [](float a) { return saturate<int16_t>(std::round(a * 64.0)); }},
+};
+inline const OneSourceCase<double, int32_t> from_64f_to_32s[] = {
+    {"VecConvert_64f32s", rows_of<double, int32_t>(with(zelVecConvert_64f32s_sfs, zelRoundNearestEven, -22)),
+     [](double a) { return saturate<int32_t>(std::nearbyint(std::ldexp(a, 22))); }},
+};
+inline const OneSourceCase<float, int32_t> from_32f_to_32s[] = {
+    {"VecConvert_32f32s", rows_of<float, int32_t>(with(zelVecConvert_32f32s_sfs, zelRoundHalfAway, -6)),
+     [](float a) { return saturate<int32_t>(std::round(a * 64.0)); }},
 };

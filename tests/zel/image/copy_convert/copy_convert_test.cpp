@@ -13,7 +13,7 @@ TEST_P(EveryLevel, CopiesAndConversionsFollowTheFormula) {
     };
     check(copies_8u, copies_16u, copies_32f, from_8u_to_16u, from_8u_to_16s, from_8s_to_16s, from_16u_to_8u,
           from_16s_to_8u, from_16u_to_32s, from_16s_to_32s, from_16u_to_32f, from_16s_to_32f, from_32s_to_16s,
-          from_32s_to_16u, from_32f_to_16s);
+          from_32s_to_16u, from_32f_to_16s, from_32s_to_64f, from_64f_to_32s, from_32f_to_32s);
     for (const auto& c : from_16u_to_8u) expect_formula_for_every_value(c);
     for (const auto& c : from_16s_to_8u) expect_formula_for_every_value(c);
 }
@@ -28,9 +28,12 @@ TEST_P(EveryLevel, ScaledConversionsRoundAsAskedWhateverTheCallerHasSet) {
             for (int mode : {0, 1, 2}) {
                 const float source = static_cast<float>(value);
                 const int whole = saturate<int>(std::isnan(value) ? 0 : value);
-                int16_t from_float, signed_16;
+                const std::vector<float> floats(17, source);   // vectors, and one more
+                std::vector<int16_t> from_floats(17);
+                int16_t signed_16;
                 uint16_t unsigned_16;
-                zelImgConvert_32f16s_c1_sfs(&source, 4, &from_float, 2, {1, 1}, ZelRoundMode(mode), scale);
+                zelImgConvert_32f16s_c1_sfs(floats.data(), 4, from_floats.data(), 2, {17, 1},
+                                            ZelRoundMode(mode), scale);
                 zelImgConvert_32s16s_c1_sfs(&whole, 4, &signed_16, 2, {1, 1}, ZelRoundMode(mode), scale);
                 zelImgConvert_32s16u_c1_sfs(&whole, 4, &unsigned_16, 2, {1, 1}, ZelRoundMode(mode), scale);
                 ASSERT_EQ(zelGetMxcsr() & zelMxcsrRounding, callers & zelMxcsrRounding);
@@ -41,7 +44,8 @@ TEST_P(EveryLevel, ScaledConversionsRoundAsAskedWhateverTheCallerHasSet) {
                            : mode == 1 ? std::nearbyint(exact)
                                        : std::round(exact);
                 };
-                EXPECT_EQ(from_float, std::isnan(value) ? 0 : saturate<int16_t>(rounded(source)))
+                EXPECT_EQ(from_floats, std::vector<int16_t>(
+                                           17, std::isnan(value) ? 0 : saturate<int16_t>(rounded(source))))
                     << value << " scale " << scale << " mode " << mode;
                 EXPECT_EQ(signed_16, saturate<int16_t>(rounded(whole)))
                     << whole << " scale " << scale << " mode " << mode;
