@@ -7,3 +7,4 @@ void copy(Nv12<const uint8_t> src, Nv12<uint8_t> dst);
 
 // Each pixel is the one of the source that lies nearest.
 void scale_nearest(Nv12<const uint8_t> src, Nv12<uint8_t> dst);
+void scale_linear(Nv12<const uint8_t> src, Nv12<uint8_t> dst);

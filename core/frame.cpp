@@ -4,6 +4,7 @@
 
 #include "core/error.h"
 #include "core/memory.h"
+#include "zel/image/copy_convert/operations.h"
 
 ko_frame* ko_alloc_frame(int32_t width, int32_t height, int32_t format) {
     // Planar 4:2:0 is allocated at half the width, so that chroma rows start at multiples of 64 bytes, too.
@@ -43,4 +44,19 @@ Nv12<uint8_t> nv12_view(const ko_frame& frame) {
     uint8_t* const luma = static_cast<uint8_t*>(frame.data);
     return {{luma, frame.width, frame.height, frame.stride},
             {luma + luma_bytes, chroma_width, chroma_height, frame.stride}};
+}
+
+Nv12<const uint8_t> nv12_view(const ko_frame& frame, Nv12Image& converted) {
+    if (frame.format != ko_frame_format_yuv422_packed) return nv12_view(frame);
+    const int row = frame.width / 2 * 4;
+    require(frame.data, "A frame has no data.");
+    require(frame.width > 1 && frame.height > 1 && frame.stride >= row,
+            "The rows of a frame are empty or overlap.");
+    require(!frame.size || int64_t{frame.stride} * (frame.height - 1) + row <= frame.size,
+            "A frame reaches beyond its memory.");
+    converted = Nv12Image({frame.width / 2 * 2, frame.height / 2 * 2});
+    check(zelImgYuv422ToYuv420_8u_c2p2(static_cast<const uint8_t*>(frame.data), frame.stride,
+                                       converted.luma->data, converted.luma->stride, converted.chroma->data,
+                                       converted.chroma->stride, converted.luma->size()));
+    return converted;
 }

@@ -30,6 +30,7 @@ template <class Sample> class Image {
 };
 
 struct Nv12Image {
+    Nv12Image() = default;
     explicit Nv12Image(ZelSize size) : luma(size), chroma({size.width / 2 * 2, size.height / 2}) {}
     operator Nv12<uint8_t>() const { return {luma, chroma}; }
     operator Nv12<const uint8_t>() const { return {luma, chroma}; }

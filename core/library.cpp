@@ -10,18 +10,6 @@ static ko_qv_err missing(const char* function) {
 static ko_qv_err ko_qv_load_extensions(ko_qv_context*) { return missing(__func__); }
 static ko_qv_err ko_qv_unload_extensions(ko_qv_context*) { return missing(__func__); }
 
-ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
-                         int32_t) {
-    if (hdr) *hdr = nullptr;
-    return missing(__func__);
-}
-ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr*) { return missing(__func__); }
-ko_qv_err ko_qv_hdr_compose(ko_qv_hdr*, ko_frame*, ko_frame*, const ko_frame*, const ko_frame*, int32_t,
-                            const ko_qv_hdr_runtime_config*) {
-    return missing(__func__);
-}
-ko_qv_err ko_qv_hdr_abort(ko_qv_hdr*) { return KO_QV_ERR_NONE; }
-
 ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
                              int32_t) {
     if (vhdr) *vhdr = nullptr;

@@ -1,20 +1,14 @@
 // A small host, as a camera's: it hands frames to the library, and measures what comes back.
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <memory>
-#include <stdexcept>
 
-#include "ko_qv.h"
+#include "host.h"
 #include "picture.h"
-#include "tests/support/burst.h"
-#include "tests/support/qvf.h"
-#include "tests/support/scene.h"
 
 static const char help[] =
     "qv_compose ull|hdr|vhdr [options] [PICTURE.png ...]\n"
@@ -25,23 +19,12 @@ static const char help[] =
     "  --target cpu|ipu|gpu|ref   where it composes (ull: ref, hdr: cpu)\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the burst\n"
-    "  --gain 32                  of the sensor; more gain, more noise\n"
+    "  --gain 32                  of the sensor; more gain, more noise (hdr: 1)\n"
     "  --shake 0                  how many pixels the camera moves between frames\n"
     "  --seed 1                   another number, another scene\n"
     "  --tuning FILE              a QVF container\n"
     "  --repeat 1                 composes as often and prints the median time\n"
-    "  --out DIR                  writes composed.png, reference.png and truth.png\n";
-
-namespace {
-struct Options {
-    std::string mode, target, tuning, out;
-    int width = 1920, height = 1080, frames = 3, repeat = 1;
-    uint32_t seed = 1;
-    float gain = 32, shake = 0;
-    std::vector<std::string> pictures;
-};
-
-[[noreturn]] void fail(const std::string& sentence) { throw std::runtime_error(sentence); }
+    "  --out DIR                  writes composed.png, reference.png and (ull) truth.png\n";
 
 template <class Number>
 Number number(const std::string& name, const std::string& text, Number least, Number most) {
@@ -52,7 +35,7 @@ Number number(const std::string& name, const std::string& text, Number least, Nu
     return static_cast<Number>(value);
 }
 
-Options parse(std::vector<std::string> words) {
+static Options parse(std::vector<std::string> words) {
     Options o;
     if (words.empty() || (words[0] != "ull" && words[0] != "hdr" && words[0] != "vhdr"))
         fail("The first word is ull, hdr or vhdr; --help tells more.");
@@ -90,8 +73,6 @@ Options parse(std::vector<std::string> words) {
     return o;
 }
 
-const ko_qv_library& library = *GetQvLibrary();
-
 Burst frames_of(const Options& o) {
     std::vector<Picture> pictures;
     for (const std::string& path : o.pictures) {
@@ -111,29 +92,12 @@ Homography shaken(const Options& o, int frame) {
                          o.shake / 40 * std::sin(3 * direction));
 }
 
-Burst noisy_burst(const Options& o, const ko_frame& truth) {
-    const StillLife scene(o.width, o.height, o.seed);
-    Burst burst(o.width, o.height, o.frames);
-    for (int i = 0; i < o.frames; ++i) {
-        const auto colour = [&](double x, double y) { return scene(x, y, o.width * (0.3 + 0.04 * i)); };
-        render(colour, {i ? shaken(o, i) : identity, sensor_noise(o.gain), o.seed * 100 + i},
-               burst.frames[i]);
-        if (!i) render(colour, {}, truth);
-    }
-    return burst;
+static void log_line(const char* line, void*) { fprintf(stderr, "%s\n", line); }
+
+Session::Session() : env{nullptr, log_line, nullptr} {
+    library.init(&context, nullptr, &env, nullptr);
+    if (!context) fail("The library doesn't start.");
 }
-
-void log_line(const char* line, void*) { fprintf(stderr, "%s\n", line); }
-
-struct Session {
-    ko_qv_env env{nullptr, log_line, nullptr};   // errors alone
-    ko_qv_context* context = nullptr;
-    Session() {
-        library.init(&context, nullptr, &env, nullptr);
-        if (!context) fail("The library doesn't start.");
-    }
-    ~Session() { library.uninit(context); }
-};
 
 std::vector<uint8_t> read_file(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -141,52 +105,31 @@ std::vector<uint8_t> read_file(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-int compose_ull(const Options& o) {
-    const Burst truth(o.width, o.height, 1);
-    const Burst burst = o.pictures.empty() ? noisy_burst(o, truth.frames[0]) : frames_of(o);
-    const std::vector<uint8_t> default_tuning = {1, 0, 128, 144, 255, 128, 26, 0, 0xDF, 0xFF};
-    const auto container = o.tuning.empty() ? qvf({{707, default_tuning}}) : read_file(o.tuning);
-    const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
+int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places) {
+    for (const auto& [name, target] : places)
+        if (options.target.empty() || options.target == name) return target;
+    return -1;
+}
 
-    const Session session;
-    const int target = o.target.empty() || o.target == "ref" ? KO_QV_TARGET_REFERENCE_V2
-                       : o.target == "cpu"                   ? KO_QV_TARGET_CPU
-                       : o.target == "ipu"                   ? KO_QV_TARGET_IPU
-                       : o.target == "gpu"                   ? KO_QV_TARGET_GPU_V2
-                                                             : -1;
-    ko_qv_ull* ull;
-    ko_qv_err status =
-        library.ull_init(&ull, session.context, burst.out->width, burst.out->height, &tuning, target);
-    if (status) fail("The pipeline doesn't start, status " + std::to_string(status) + ".");
-    ko_qv_ull_runtime_config config{};
-    config.gain_factor_1 = o.gain;
-    config.gain_factor_2 = 1;
+ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
     std::vector<double> times;
+    ko_qv_err status = 0;
     for (int i = 0; i < o.repeat; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        status |= library.ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
-                                      burst.postviews.data(), int(burst.frames.size()), &config);
+        status |= compose();
         times.push_back(
             std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
     }
-    library.ull_uninit(ull);
-
     std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
     printf("status %d\ncompose_ms %.1f\n", status, times[times.size() / 2]);
-    if (o.pictures.empty()) {
-        printf("luma_psnr_db %.2f\n", luma_psnr(*burst.out, truth.frames[0]));
-        printf("reference_luma_psnr_db %.2f\n", luma_psnr(burst.frames[0], truth.frames[0]));
-        printf("chroma_psnr_db %.2f\n", chroma_psnr(*burst.out, truth.frames[0]));
-        printf("reference_chroma_psnr_db %.2f\n", chroma_psnr(burst.frames[0], truth.frames[0]));
-    }
-    if (!o.out.empty()) {
-        std::filesystem::create_directories(o.out);
-        write_png(o.out + "/composed.png", from_nv12(*burst.out));
-        write_png(o.out + "/reference.png", from_nv12(burst.frames[0]));
-        if (o.pictures.empty()) write_png(o.out + "/truth.png", from_nv12(truth.frames[0]));
-    }
-    return status ? 1 : 0;
+    return status;
 }
+
+void write_pictures(const Options& o, const ko_frame& composed, const ko_frame& reference) {
+    if (o.out.empty()) return;
+    std::filesystem::create_directories(o.out);
+    write_png(o.out + "/composed.png", from_nv12(composed));
+    write_png(o.out + "/reference.png", from_nv12(reference));
 }
 
 int main(int argc, char** argv) {
@@ -194,8 +137,9 @@ int main(int argc, char** argv) {
     if (std::find(words.begin(), words.end(), "--help") != words.end()) return fputs(help, stdout), 0;
     try {
         const Options options = parse(words);
-        if (options.mode != "ull") fail("The library can't compose " + options.mode + " yet.");
-        return compose_ull(options);
+        if (options.mode == "ull") return compose_ull(options);
+        if (options.mode == "hdr") return compose_hdr(options);
+        fail("The library can't compose " + options.mode + " yet.");
     } catch (const std::exception& error) {
         fprintf(stderr, "qv_compose: %s\n", error.what());
         return 2;

@@ -13,6 +13,7 @@
 #include "engines/enhance/blend.h"
 #include "engines/enhance/denoise_chroma.h"
 #include "engines/enhance/denoise_luma.h"
+#include "engines/enhance/sce.h"
 #include "engines/registration/register.h"
 #include "platform/parallel.h"
 
@@ -61,13 +62,16 @@ void mix_at_low_gain(Plane<const uint8_t> first, float gain, Plane<uint8_t> out)
 
 struct ko_qv_ull {
     ko_qv_ull(ZelSize frame_size, const UllTuning& t)
-        : size(frame_size), tuning(t), blended(size), variance(blocks_of(size)) {}
+        : size(frame_size), tuning(t),
+          sce(sce_tuned({t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength})), blended(size),
+          variance(blocks_of(size)) {}
 
     void compose(std::span<const Frame> frames, float gain, Nv12<uint8_t> out);
     std::vector<Frame> align(std::span<const Frame> frames);
 
     const ZelSize size;
     const UllTuning tuning;
+    const ko_qv_sce_settings sce;
     // Kept between calls
     std::vector<Nv12Image> aligned;
     Nv12Image blended;
@@ -106,7 +110,13 @@ void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t>
         const DenoiseChromaSettings settings(tuning.chroma_nr_strength, tuning.enhancement_strength, noise);
         denoise_chroma({out.luma, blended.chroma}, variance, settings, out.chroma);
     }
-    // Contrast and detail stay as they are, until the library can enhance them.
+    if (tuning.enhancement_strength) {
+        const StepTimer step("SCE", 5);
+        const auto whole_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f));
+        const ko_qv_sce_settings settings = sce_runtime_settings(sce, {0, 0, 120, 4, whole_gain});
+        log_sce_settings(settings);
+        ko_qv_sce(settings, out);
+    }
     mix_at_low_gain(frames[0].luma, gain, out.luma);
 }
 

@@ -40,6 +40,14 @@ template <class Operation, class... Last> auto with(const Operation& operation, 
     return [&operation, last...](auto... arguments) { return operation(arguments..., last...); };
 }
 
+// An operation with a constant between its source and its destination.
+template <class Operation, class Constant, class... Last>
+auto with_constant(const Operation& operation, Constant value, Last... last) {
+    return [&operation, value, last...](auto src, int src_step, auto dst, int dst_step, ZelSize roi) {
+        return operation(src, src_step, value, dst, dst_step, roi, last...);
+    };
+}
+
 // A vector operation, as if it were one on images.
 template <class Source, class Destination = Source, class Operation>
 auto rows_of(const Operation& operation) {

@@ -65,3 +65,10 @@ template <class Sample> using TwoSources = ZelStatus(const Sample* src1, int src
 template <class Sample> using TwoSourcesScaled = ZelStatus(const Sample* src1, int src1_step,
                                                            const Sample* src2, int src2_step, Sample* dst,
                                                            int dst_step, ZelSize roi, int scale);
+template <class Sample> using OneSourceScaled = ZelStatus(const Sample* src, int src_step, Sample* dst,
+                                                          int dst_step, ZelSize roi, int scale);
+template <class Sample> using WithConstant = ZelStatus(const Sample* src, int src_step, Sample value,
+                                                       Sample* dst, int dst_step, ZelSize roi);
+template <class Sample, class Constant = Sample>
+using WithConstantScaled = ZelStatus(const Sample* src, int src_step, Constant value, Sample* dst,
+                                     int dst_step, ZelSize roi, int scale);

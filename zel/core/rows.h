@@ -29,6 +29,15 @@ inline ZelStatus check(bool pointers, ZelSize roi, int src_step, int dst_step) {
     return src_step < 1 || dst_step < 1 ? zelStsStepErr : zelStsNoErr;
 }
 
+// For operations that refuse rows that overlap or hold a part of a sample.
+template <class Sample, class... Steps>
+ZelStatus check_whole_rows(bool pointers, ZelSize roi, Steps... steps) {
+    constexpr int64_t size = sizeof(Sample);
+    if (const ZelStatus wrong = check(pointers, roi)) return wrong;
+    if ((... || (steps < size * roi.width))) return zelStsStepErr;
+    return (... || (steps % size != 0)) ? zelStsNotEvenStepErr : zelStsNoErr;
+}
+
 template <class D, class... Constants> ZelStatus for_each_row(void (*row)(D*, int64_t, Constants...),
                                                               Rows<D> dst, ZelSize roi,
                                                               Given<Constants>... constants) {

@@ -163,8 +163,13 @@ template <class T> Vec<T> narrow(Wide<s32> v) {
 #endif
     }
 }
+template <class T> Vec<T> narrow(Wide<u32> v) {
+    const Vec<u32> most(u32{65535});
+    const Vec<u32> low = smaller(v.low, most), high = smaller(v.high, most);
+    return narrow<T>(Wide<s32>{Vec<s32>(Integers(low)), Vec<s32>(Integers(high))});
+}
 
-// The same for samples in memory, and in their order.
+// The same with all samples in their order
 inline Vec<s16> load_widened(const u8* p) {
 #ifdef __AVX2__
     return Vec<s16>(_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))));
@@ -172,22 +177,17 @@ inline Vec<s16> load_widened(const u8* p) {
     return Vec<s16>(_mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)), Integers{}));
 #endif
 }
-inline void store_narrowed(u8* p, Vec<s16> first, Vec<s16> second) {
-    const Integers packed = ZEL_MM(packus_epi16)(Integers(first), Integers(second));
+template <class T, class W> Vec<T> narrow(Vec<W> first, Vec<W> second) {
+    const Vec<T> packed = narrow<T>(Wide<W>{first, second});
 #ifdef __AVX2__
-    store(p, Vec<u8>(_mm256_permute4x64_epi64(packed, 0xD8)));   // packing keeps the 128-bit halves apart
+    return Vec<T>(
+        _mm256_permute4x64_epi64(Integers(packed), 0xD8));   // packing keeps the 128-bit halves apart
 #else
-    store(p, Vec<u8>(packed));
+    return packed;
 #endif
 }
-
-inline void store_narrowed(s16* p, Vec<s32> first, Vec<s32> second) {
-    const Integers packed = ZEL_MM(packs_epi32)(Integers(first), Integers(second));
-#ifdef __AVX2__
-    store(p, Vec<s16>(_mm256_permute4x64_epi64(packed, 0xD8)));
-#else
-    store(p, Vec<s16>(packed));
-#endif
+template <class T, class W> void store_narrowed(T* p, Vec<W> first, Vec<W> second) {
+    store(p, narrow<T>(first, second));
 }
 
 // The samples of a and b in turns, in the order of widen.
@@ -205,11 +205,33 @@ inline Vec<u16> multiply_high(Vec<u16> a, Vec<u16> b) {
 }
 template <class W, class T> Wide<W> multiply_wide(Vec<T> a, Vec<T> b) {
     static_assert(sizeof(T) == 2 && sizeof(W) == 4);
-    const Integers low(a * b), high(multiply_high(a, b));
+    const Integers low(Vec<u16>(Integers(a)) * Vec<u16>(Integers(b))), high(multiply_high(a, b));
     return {Vec<W>(ZEL_MM(unpacklo_epi16)(low, high)), Vec<W>(ZEL_MM(unpackhi_epi16)(low, high))};
 }
 inline Vec<s32> pair_products(Vec<s16> a, Vec<s16> b) {
     return Vec<s32>(ZEL_MM(madd_epi16)(Integers(a), Integers(b)));
+}
+
+// Every sample added to all that come before it
+inline Vec<s32> running_sum(Vec<s32> v) {
+#ifdef __AVX2__
+    Integers sum(v);
+    sum = _mm256_add_epi32(sum, _mm256_bslli_epi128(sum, 4));
+    sum = _mm256_add_epi32(sum, _mm256_bslli_epi128(sum, 8));
+    const Integers first_half = _mm256_permute2x128_si256(sum, sum, 0x08);
+    return Vec<s32>(_mm256_add_epi32(sum, _mm256_shuffle_epi32(first_half, 0xFF)));
+#else
+    Integers sum(v);
+    sum = _mm_add_epi32(sum, _mm_bslli_si128(sum, 4));
+    return Vec<s32>(_mm_add_epi32(sum, _mm_bslli_si128(sum, 8)));
+#endif
+}
+inline Vec<s32> last_everywhere(Vec<s32> v) {
+#ifdef __AVX2__
+    return Vec<s32>(_mm256_permutevar8x32_epi32(Integers(v), _mm256_set1_epi32(7)));
+#else
+    return Vec<s32>(_mm_shuffle_epi32(Integers(v), 0xFF));
+#endif
 }
 
 inline Vec<f32> to_float(Vec<s32> v) { return ZEL_MM(cvtepi32_ps)(Integers(v)); }

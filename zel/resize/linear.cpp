@@ -1,7 +1,7 @@
 #include "zel/resize/linear.h"
 
 #include "zel/core/rows.h"
-#include "zel/core/saturate.h"
+#include "zel/resize/sums.h"
 
 namespace zel::ZEL_LEVEL {
 
@@ -72,10 +72,8 @@ static void across(const Sample* src, const s32* index, const f32* weights, f32*
 
 template <class Sample>
 static void down(const f32* first, const f32* second, f32 weight, Sample* dst, int count) {
-    for (int i = 0; i < count; ++i) {
-        const f32 rounded = (between(first[i], second[i], weight) + 12582912.0f) - 12582912.0f;
-        dst[i] = static_cast<Sample>(saturated<Sample>(static_cast<s32>(rounded)));
-    }
+    const ToSample<Sample, f32> to_sample;
+    for (int i = 0; i < count; ++i) dst[i] = to_sample(between(first[i], second[i], weight));
 }
 
 void zelResizeAcross_8u(const uint8_t* src, const int32_t* index, const float* weights, float* out,

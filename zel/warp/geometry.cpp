@@ -51,17 +51,34 @@ Transform between(const Quad& from, const Quad& to) {
     return from_unit_square(to) * from_unit_square(from).adjugate();
 }
 
+Transform affine_between(const Quad& from, const Quad& to) {
+    // From the corners (0, 0), (1, 0), (1, 1)
+    const auto from_unit_square = [](const Quad& q) {
+        const auto [p0, p1, p2, p3] = q.vertex;
+        return Transform{p1.x - p0.x, p2.x - p1.x, p0.x, p1.y - p0.y, p2.y - p1.y, p0.y, 0, 0, 1};
+    };
+    Transform transform = from_unit_square(to) * from_unit_square(from).adjugate();
+    for (double& c : transform.c) c /= transform.c[8];   // the last one comes last
+    return transform;
+}
+
+// Above 0 if it goes clockwise
+static double turn_at(const Quad& quad, int i) {
+    const Point a = quad.vertex[(i + 3) % 4], b = quad.vertex[i], c = quad.vertex[(i + 1) % 4];
+    return (b.x - a.x) * (c.y - b.y) - (b.y - a.y) * (c.x - b.x);
+}
+
 bool is_convex(const Quad& quad) {
     int left = 0, right = 0;
     for (int i = 0; i < 4; ++i) {
-        const Point a = quad.vertex[(i + 3) % 4], b = quad.vertex[i], c = quad.vertex[(i + 1) % 4];
-        const double turn = (b.x - a.x) * (c.y - b.y) - (b.y - a.y) * (c.x - b.x);
-        left += turn > 0;
-        right += turn < 0;
+        left += turn_at(quad, i) < 0;
+        right += turn_at(quad, i) > 0;
     }
     return std::max(left, right) == 4 && std::isfinite(bounds_of(quad).right - bounds_of(quad).left) &&
            std::isfinite(bounds_of(quad).bottom - bounds_of(quad).top);
 }
+
+bool is_clockwise(const Quad& convex) { return turn_at(convex, 0) > 0; }
 
 Bounds bounds_of(ZelRect rect) {
     return {double(rect.x), double(rect.y), double(rect.x) + rect.width - 1,
@@ -91,5 +108,26 @@ Span span_of(const Quad& quad, int row, int first_column, int last_column) {
     left = std::max(std::ceil(left - tolerance), double(first_column));
     right = std::min(std::floor(right + tolerance), double(last_column));
     return left <= right ? Span{int(left), int(right)} : Span{0, -1};
+}
+
+Span span_into(Bounds region, const RowTransform& t, int side, Span columns) {
+    constexpr double tolerance = 1e-7;   // for transforms that were rounded
+    double first = columns.first, last = columns.last;
+    const auto require = [&](double slope, double start) {   // side * (slope * column + start) >= 0
+        const double zero = -start / slope;
+        if (side * slope > 0)
+            first = std::max(first, std::ceil(zero));
+        else if (side * slope < 0)
+            last = std::min(last, std::floor(zero));
+        else if (side * start < 0)
+            last = -HUGE_VAL;
+    };
+    const double left = region.left - tolerance, right = region.right + tolerance,
+                 top = region.top - tolerance, bottom = region.bottom + tolerance;
+    require(t.x - left * t.w, t.x0 - left * t.w0);
+    require(right * t.w - t.x, right * t.w0 - t.x0);
+    require(t.y - top * t.w, t.y0 - top * t.w0);
+    require(bottom * t.w - t.y, bottom * t.w0 - t.y0);
+    return first <= last ? Span{int(first), int(last)} : Span{0, -1};
 }
 }

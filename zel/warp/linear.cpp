@@ -2,6 +2,7 @@
 
 #include "zel/core/rows.h"
 #include "zel/core/saturate.h"
+#include "zel/warp/geometry.h"
 
 namespace zel::ZEL_LEVEL {
 
@@ -25,12 +26,10 @@ static void locate(const f64* c, int x0, int y, f64 last_column, f64 last_row, P
                        : level == zelCpuLevelPortable ? 1e-7
                        : level == zelCpuLevelSse2     ? f64{1e-7f}
                                                       : 0;
-    const f64 row_x = c[1] * y + c[2], row_y = c[4] * y + c[5], row_w = c[7] * y + c[8];
-    const f64 cx = c[0], cy = c[3], cw = c[6];
+    const RowTransform to_source(c, y);
     for (int i = 0; i < count; ++i) {
-        const f64 x = x0 + i, part = affine ? 1 : 1 / (cw * x + row_w);
-        const f64 u = within((cx * x + row_x) * part, last_column),
-                  v = within((cy * x + row_y) * part, last_row);
+        const Point p = to_source.operator()<affine>(x0 + i);
+        const f64 u = within(p.x, last_column), v = within(p.y, last_row);
         at.x[i] = static_cast<Position>(u);
         at.y[i] = static_cast<Position>(v);
         at.column[i] = static_cast<s32>(up > 0 ? u + up : f64{at.x[i]});

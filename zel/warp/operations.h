@@ -24,7 +24,8 @@ ZelStatus zelImgGetPerspectiveQuad(ZelRect rect, double quad[4][2], const double
 ZelStatus zelImgGetAffineQuad(ZelRect rect, double quad[4][2], const double coeffs[2][3]);
 
 // Takes each vertex of one quadrangle to that of the other. An affine warp goes by the first three; the
-// fourth is moved to where it must lie (zelStsAffineQuadChanged).
+// fourth is moved to where it must lie (zelStsAffineQuadChanged). With zelInterSmoothEdge, slanted sides are
+// blended with what lies around them, unless the source region cuts the source quadrangle.
 ZelStatus zelImgWarpPerspectiveQuad_8u_c1(const uint8_t* src, ZelSize src_size, int src_step, ZelRect src_roi,
                                           const double src_quad[4][2], uint8_t* dst, int dst_step,
                                           ZelRect dst_roi, const double dst_quad[4][2], int interpolation);

@@ -2,7 +2,7 @@
 
 #include "tests/support/burst.h"
 #include "tests/support/scene.h"
-#include "tests/support/threads.h"
+#include "bench/support/threads.h"
 
 // Three noisy frames become one. Arguments: width, height, threads (0: all).
 static void ull(benchmark::State& state) {

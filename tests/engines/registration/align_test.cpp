@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/histogram.h"
 #include "tests/engines/registration/moved.h"
 #include "tests/support/noise.h"
 
@@ -26,14 +27,9 @@ Image<uint8_t> exposed(const Image<uint8_t>& luma, int exposure_value, uint32_t 
     });
 }
 
-// With all codes equally frequent
-Image<uint8_t> equalised(const Image<uint8_t>& luma) {
-    int64_t up_to[256] = {};
-    for (int y = 0; y < luma->height; ++y)
-        for (int x = 0; x < luma->width; ++x) ++up_to[luma->row(y)[x]];
-    for (int i = 1; i < 256; ++i) up_to[i] += up_to[i - 1];
-    return picture_of<uint8_t>(luma->size(),
-                               [&](int x, int y) { return up_to[luma->row(y)[x]] * 255 / up_to[255]; });
+Image<uint8_t> equalised(const Image<uint8_t>& luma, const Histogram& histogram) {
+    const Distribution codes = ko_qv_histogram_cdf(histogram, 8);
+    return picture_of<uint8_t>(luma->size(), [&](int x, int y) { return codes[luma->row(y)[x]]; });
 }
 
 TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
@@ -47,8 +43,7 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
     } cases[] = {{identity},       {moved(0.4, 0.6)},      {moved(11, -11)},
                  {moved(0, 0, 2)}, {moved(0, 0, 0, 1.01)}, {moved(0, 0, 0, 1, 40)},
                  {moved(28, 28)},  {moved(120, 0), true}};
-    const Image<uint8_t> reference = exposed(luma_of(size, identity, 700), 0, 1),
-                         equal_reference = equalised(reference);
+    const Image<uint8_t> reference = exposed(luma_of(size, identity, 700), 0, 1);
     for (const auto& [motion, too_far] : cases) {
         SCOPED_TRACE(testing::Message() << motion[1] << ", " << motion[2] << ", " << motion[5]);
         const Image<uint8_t> luma = luma_of(size, motion, 1000);
@@ -56,16 +51,21 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
         EXPECT_EQ(found.exceeds_envelope, too_far);
         if (!too_far) EXPECT_LT(corner_error(size, found.motion, motion_of(motion)), 0.4);
 
-        // In the bright exposure, clipped samples tell nothing.
-        const Image<uint8_t> dark = equalised(exposed(luma, -2, 3)), bright = equalised(exposed(luma, 2, 4));
+        // The bright exposure is cut off. What it lacks is left out of the reference that it is compared
+        // with.
+        const Image<uint8_t> dark = exposed(luma, -2, 3), bright = exposed(luma, 2, 4);
+        Histogram seen = ko_qv_compute_histogram(bright), in_reference = ko_qv_compute_histogram(reference);
+        ko_qv_histogram_clip_tails(seen, in_reference, 0, 250);
+        const Image<uint8_t> pictures[] = {equalised(dark, ko_qv_compute_histogram(dark)),
+                                           equalised(reference, ko_qv_compute_histogram(reference)),
+                                           equalised(bright, seen), equalised(reference, in_reference)};
         std::vector<Pyramid> bracket;
-        bracket.emplace_back(dark, 4);
-        bracket.emplace_back(equal_reference, 4);
-        bracket.emplace_back(bright, 5);
+        for (const Image<uint8_t>& picture : pictures)
+            bracket.emplace_back(picture, bracket.size() == 2 ? 5 : 4);
         const ko_qv_align_params records[] = {
             {.estimate = true, .reference_index = 1},
             {.is_reference = true},
-            {.estimate = true, .reference_index = 1, .fit = {.brightest = 250, .list_points = true}}};
+            {.estimate = true, .reference_index = 3, .fit = {.brightest = 250, .list_points = true}}};
         Motion motions[3];
         const bool all_found = ko_qv_alignment_estimation(bracket, records, motions);
         EXPECT_TRUE(all_found || too_far);

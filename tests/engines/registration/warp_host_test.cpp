@@ -4,7 +4,7 @@
 
 #include "tests/engines/registration/moved.h"
 #include "tests/support/noise.h"
-#include "tests/support/threads.h"
+#include "bench/support/threads.h"
 #include "zel/warp/operations.h"
 
 namespace {
@@ -95,8 +95,14 @@ TEST(Warp, FramesOfEveryFormatShowTheSame) {
         ko_qv_warp_host({full[0], full[1], full[2]}, motion, {{{a}, {b}, {c}}});
         EXPECT_TRUE(a == warped.luma && b == warped.luma && c == warped.luma);
     }
-    Nv12Image same = flat({400, 300}, 0);
-    ko_qv_warp_host(frame, no_motion, same);
-    EXPECT_TRUE(same.luma == frame.luma && same.chroma == frame.chroma);
+}
+
+TEST(Warp, NoMotionCopies) {
+    for (const ZelSize frame_size : {ZelSize{400, 300}, {401, 303}, {3, 2}, {2, 5}}) {
+        const Nv12Image frame = moved_scene(frame_size, identity, 0.02f);
+        const Nv12Image same = flat(frame_size, 0);
+        ko_qv_warp_host(frame, no_motion, same);
+        EXPECT_TRUE(same.luma == frame.luma && same.chroma == frame.chroma) << frame_size.width;
+    }
 }
 }

@@ -1,0 +1,34 @@
+#include <benchmark/benchmark.h>
+
+#include "bench/support/threads.h"
+#include "tests/support/room.h"
+
+// Three hand-held exposures become one. Arguments: width, height, threads (0: all).
+static void hdr(benchmark::State& state) {
+    const int width = state.range(0), height = state.range(1);
+    const ThreadLimit threads(state.range(2));
+    const Burst burst =
+        bracket(Room(width, height, 1), width, height, camera_motion(width, height, 8, 3, 0.2),
+                camera_motion(width, height, -5, 7, -0.1), 0, 1);
+    ko_qv_env env{};
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, &env, nullptr);
+    ko_qv_hdr* pipeline;
+    ko_qv_hdr_init(&pipeline, context, width, height, nullptr, KO_QV_TARGET_CPU);
+    const ko_qv_hdr_runtime_config config{};
+    for (auto _ : state)
+        ko_qv_hdr_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
+                          burst.postviews.data(), 3, &config);
+    state.counters["ns_per_pixel"] =
+        benchmark::Counter(double(state.iterations()) * width * height * 1e-9,
+                           benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    ko_qv_hdr_uninit(pipeline);
+    ko_qv_uninit(context);
+}
+BENCHMARK(hdr)
+    ->Args({1920, 1080, 0})
+    ->Args({1920, 1080, 1})
+    ->Args({4160, 3120, 0})
+    ->Args({4160, 3120, 1})
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);

@@ -1,0 +1,83 @@
+#include "core/blocks.h"
+
+#include <algorithm>
+
+#include "core/numbers.h"
+
+YuvBlocks load_blocks(Nv12<const uint8_t> picture, int first, int row) {
+    YuvBlocks blocks;
+    const Plane<const uint8_t>&luma = picture.luma, &chroma = picture.chroma;
+    const uint8_t* const rows[] = {luma.row(2 * row), luma.row(std::min(2 * row + 1, luma.height - 1))};
+    const uint8_t* const colours = chroma.row(std::min(row, chroma.height - 1));
+    const int whole = std::min(blocks_at_once, chroma.width / 2 - first);
+    for (int i = 0; i < whole; ++i) {
+        blocks.y[0][i] = rows[0][2 * (first + i)];
+        blocks.y[1][i] = rows[0][2 * (first + i) + 1];
+        blocks.y[2][i] = rows[1][2 * (first + i)];
+        blocks.y[3][i] = rows[1][2 * (first + i) + 1];
+        blocks.u[i] = colours[2 * (first + i)];
+        blocks.v[i] = colours[2 * (first + i) + 1];
+    }
+    for (int i = std::max(whole, 0); i < blocks_at_once; ++i) {
+        const int left = std::min(2 * (first + i), (luma.width - 1) / 2 * 2),
+                  right = std::min(left + 1, luma.width - 1), colour = std::min(left, chroma.width - 2);
+        blocks.y[0][i] = rows[0][left];
+        blocks.y[1][i] = rows[0][right];
+        blocks.y[2][i] = rows[1][left];
+        blocks.y[3][i] = rows[1][right];
+        blocks.u[i] = colours[colour];
+        blocks.v[i] = colours[colour + 1];
+    }
+    return blocks;
+}
+
+void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, int first, int row) {
+    for (int below = 0; below < 2 && 2 * row + below < picture.luma.height; ++below) {
+        uint8_t* const luma = picture.luma.row(2 * row + below) + 2 * first;
+        const int width = picture.luma.width - 2 * first, whole = std::min(blocks_at_once, width / 2);
+        for (int i = 0; i < whole; ++i) {
+            luma[2 * i] = blocks.y[2 * below][i];
+            luma[2 * i + 1] = blocks.y[2 * below + 1][i];
+        }
+        if (whole < blocks_at_once && width % 2) luma[width - 1] = blocks.y[2 * below][whole];
+    }
+    if (row >= picture.chroma.height) return;
+    uint8_t* const colours = picture.chroma.row(row) + 2 * first;
+    const int whole = std::min(blocks_at_once, picture.chroma.width / 2 - first);
+    for (int i = 0; i < whole; ++i) {
+        colours[2 * i] = blocks.u[i];
+        colours[2 * i + 1] = blocks.v[i];
+    }
+}
+
+void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to) {
+    // What chroma adds to each channel is rounded once a block.
+    int16_t added[3][blocks_at_once];
+    for (int i = 0; i < blocks_at_once; ++i) {
+        const float u = from.u[i] - 128, v = from.v[i] - 128;
+        added[0][i] = round_to_int(1.402f * v);
+        added[1][i] = round_to_int(-0.344136f * u - 0.714136f * v);
+        added[2][i] = round_to_int(1.772f * u);
+    }
+    for (int channel = 0; channel < 3; ++channel)
+        for (int pixel = 0; pixel < 4; ++pixel)
+            for (int i = 0; i < blocks_at_once; ++i) {
+                const int16_t sum = from.y[pixel][i] + added[channel][i];
+                to.c[channel][pixel][i] = sum < 0 ? 0 : sum > 255 ? 255 : sum;
+            }
+}
+
+void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to) {
+    int16_t u[blocks_at_once]{}, v[blocks_at_once]{};
+    for (int pixel = 0; pixel < 4; ++pixel)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const float r = from.c[0][pixel][i], g = from.c[1][pixel][i], b = from.c[2][pixel][i];
+            to.y[pixel][i] = round_to_int(0.299f * r + 0.587f * g + 0.114f * b);
+            u[i] += round_to_int(-0.168736f * r - 0.331264f * g + 0.5f * b);
+            v[i] += round_to_int(0.5f * r - 0.418688f * g - 0.081312f * b);
+        }
+    for (int i = 0; i < blocks_at_once; ++i) {
+        to.u[i] = std::min(quarter(u[i]) + 128, 255);
+        to.v[i] = std::min(quarter(v[i]) + 128, 255);
+    }
+}

@@ -1,0 +1,31 @@
+// Pixels of NV12 pictures as colours, in blocks of 2x2 that share their chroma. The arrays have a fixed
+// length, and the compiler makes vector code of every loop over them.
+#pragma once
+#include "core/view.h"
+
+inline constexpr int blocks_at_once = 64;
+
+struct YuvBlocks {
+    uint8_t y[4][blocks_at_once];   // above left, above right, below left, below right
+    uint8_t u[blocks_at_once], v[blocks_at_once];
+};
+template <class Sample> struct RgbBlocks {
+    Sample c[3][4][blocks_at_once];   // red, green, blue; pixels as above
+};
+
+// Blocks from `first` on, of rows 2 * row and 2 * row + 1. An odd last column or row counts twice and has its
+// neighbour's chroma; where the picture ends, the last block repeats.
+YuvBlocks load_blocks(Nv12<const uint8_t> picture, int first, int row);
+// Writes what lies inside the picture.
+void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, int first, int row);
+
+void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to);
+void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to);
+
+// To the nearest, halves to even
+constexpr int quarter(int value) { return (value + 1 + ((value >> 2) & 1)) >> 2; }
+constexpr uint32_t byte_share(uint32_t value) { return (value + 127 + ((value >> 8) & 1)) >> 8; }
+
+// Blocks in a row, and rows of them
+inline int blocks_across(Nv12<const uint8_t> picture) { return (picture.luma.width + 1) / 2; }
+inline int blocks_down(Nv12<const uint8_t> picture) { return (picture.luma.height + 1) / 2; }

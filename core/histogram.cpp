@@ -1,0 +1,72 @@
+#include "core/histogram.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <numeric>
+#include <utility>
+
+Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane) {
+    // Neighbours are often alike, and a counter can't be raised twice at once: they count in tables of their
+    // own.
+    std::array<Histogram, 4> tables{};
+    for (int y = 0; y < plane.height; ++y) {
+        const uint8_t* const row = plane.row(y);
+        int x = 0;
+        for (; x + 4 <= plane.width; x += 4)
+            for (int i = 0; i < 4; ++i) ++tables[i][row[x + i]];
+        for (; x < plane.width; ++x) ++tables[0][row[x]];
+    }
+    for (int level = 0; level < 256; ++level)
+        tables[0][level] += tables[1][level] + tables[2][level] + tables[3][level];
+    return tables[0];
+}
+
+Distribution ko_qv_histogram_cdf(const Histogram& histogram, int bits) {
+    const uint64_t total =
+        std::max(std::accumulate(histogram.begin(), histogram.end(), uint64_t{0}), uint64_t{1});
+    Distribution shares;
+    uint64_t count = 0;
+    for (int level = 0; level < 256; ++level) {
+        count += histogram[level];
+        shares[level] = static_cast<uint32_t>(count * ((uint64_t{1} << bits) - 1) / total);
+    }
+    return shares;
+}
+
+// From `first` on, in steps of 1 or -1, until `count` samples are gathered.
+static void gather(Histogram& histogram, int first, int step, uint32_t count) {
+    uint32_t gathered = 0;
+    int level = first;
+    for (; gathered < count && level + step >= 0 && level + step < 256; level += step)
+        gathered += std::exchange(histogram[level], 0);
+    histogram[level] += gathered;
+}
+
+void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright) {
+    const auto tail = [&](int first, int end) {
+        const auto count = [&](const Histogram& h) {
+            return std::accumulate(h.begin() + first, h.begin() + end, uint32_t{0});
+        };
+        return std::max(count(a), count(b));
+    };
+    const uint32_t darkest = tail(0, dark);
+    gather(a, 0, 1, darkest);
+    gather(b, 0, 1, darkest);
+    const uint32_t brightest = tail(bright + 1, 256);
+    gather(a, 255, -1, brightest);
+    gather(b, 255, -1, brightest);
+}
+
+std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to) {
+    std::array<uint8_t, 256> matches;
+    int best = 0;
+    for (int level = 0; level < 256; ++level) {
+        const auto distance = [&](int i) { return std::abs(int64_t{to[i]} - int64_t{from[level]}); };
+        for (int i = best; i < 256; ++i) {
+            if (distance(i) < distance(best)) best = i;
+            if (to[i] >= from[level]) break;
+        }
+        matches[level] = static_cast<uint8_t>(best);
+    }
+    return matches;
+}

@@ -1,0 +1,19 @@
+// How often each of the 256 levels appears, and how they are distributed.
+#pragma once
+#include <array>
+
+#include "core/view.h"
+
+using Histogram = std::array<uint32_t, 256>;
+Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane);
+
+// The share of samples up to each level, of 2^bits - 1
+using Distribution = std::array<uint32_t, 256>;
+Distribution ko_qv_histogram_cdf(const Histogram& histogram, int bits);
+
+// Two exposures of a scene cut it off at different tones. Moves equally many of the darkest samples of both
+// into one level each, and of the brightest: as many as either has below `dark` or above `bright`.
+void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright);
+
+// The level of `to` that as many samples reach, for each level of `from`
+std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to);

@@ -1,0 +1,93 @@
+#include "engines/enhance/chroma_blend.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "core/numbers.h"
+#include "platform/parallel.h"
+
+ChromaBlendSettings::ChromaBlendSettings(int highlights_sat, int transient_width)
+    : stages{{0, 250, 255, 0}, {80, 120, 255, 0}} {
+    constexpr int weights[] = {125, 100, 75, 50, 25, 0}, widths[] = {8, 16, 32, 64, 128, 128};
+    stages[0].high_weight = weights[highlights_sat / 50];
+    stages[0].low_thr = stages[0].high_thr - widths[transient_width / 50];
+}
+
+std::array<uint8_t, 256> ChromaBlendStage::weights() const {
+    const int log2 = std::bit_width(static_cast<unsigned>(high_thr - low_thr)) - 1;
+    const int slope = (high_weight - low_weight) >> log2;
+    std::array<uint8_t, 256> weights;
+    for (int code = 0; code < 256; ++code)
+        weights[code] = code < low_thr ? low_weight
+                        : code > low_thr + (1 << log2)
+                            ? high_weight
+                            : std::clamp(low_weight + (code - low_thr) * slope, 0, 255);
+    return weights;
+}
+
+void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed, const GammaCurves& gamma,
+                   RgbBlocks<uint16_t>& colour) {
+    constexpr float shares[] = {1.701171875f, 5.7216796875f, 0.5771484375f};   // of luminance, in eighths
+    for (int pixel = 0; pixel < 4; ++pixel) {
+        uint16_t target[blocks_at_once], luminance[blocks_at_once]{};
+        for (int i = 0; i < blocks_at_once; ++i) target[i] = gamma.linear[composed.y[pixel][i]];
+        for (int c = 0; c < 3; ++c)
+            for (int i = 0; i < blocks_at_once; ++i)
+                colour.c[c][pixel][i] = gamma.linear[exposure.c[c][pixel][i]];
+        for (int c = 0; c < 3; ++c)
+            for (int i = 0; i < blocks_at_once; ++i)
+                luminance[i] += round_to_int(shares[c] * colour.c[c][pixel][i]);
+        uint16_t ratio[blocks_at_once];   // in 1024ths
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const int divisor = luminance[i] >> 3;
+            ratio[i] = std::min(round_to_int(target[i] * 1024.0f / std::max(divisor, 1)), 65535);
+        }
+        // Hardly any light has no colour.
+        for (int c = 0; c < 3; ++c)
+            for (int i = 0; i < blocks_at_once; ++i) {
+                const uint32_t scaled = uint32_t{colour.c[c][pixel][i]} * ratio[i];
+                const uint16_t channel = (scaled + 511 + ((scaled >> 10) & 1)) >> 10;
+                colour.c[c][pixel][i] = luminance[i] >> 3 > 8 ? channel : target[i];
+            }
+    }
+}
+
+static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
+                  RgbBlocks<uint16_t>& sum) {
+    for (int c = 0; c < 3; ++c)
+        for (int pixel = 0; pixel < 4; ++pixel)
+            for (int i = 0; i < blocks_at_once; ++i)
+                sum.c[c][pixel][i] += byte_share(uint32_t{next.c[c][pixel][i]} * weight[pixel][i]) -
+                                      byte_share(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
+}
+
+void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
+                             const ChromaBlendSettings& settings, const GammaCurves& gamma,
+                             Nv12<uint8_t> picture) {
+    const std::array<uint8_t, 256> weights[] = {settings.stages[0].weights(), settings.stages[1].weights()};
+    parallel_for(blocks_down(picture), [&](int row) {
+        for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
+            YuvBlocks blocks = load_blocks(picture, first, row);
+            RgbBlocks<uint8_t> codes;
+            RgbBlocks<uint16_t> sum, next;
+            to_rgb(load_blocks(exposures[0], first, row), codes);
+            set_luminance(codes, blocks, gamma, sum);
+            for (int k = 1; k < 3; ++k) {
+                to_rgb(load_blocks(exposures[k], first, row), codes);
+                set_luminance(codes, blocks, gamma, next);
+                uint8_t weight[4][blocks_at_once];
+                for (int pixel = 0; pixel < 4; ++pixel)
+                    for (int i = 0; i < blocks_at_once; ++i)
+                        weight[pixel][i] = weights[k - 1][std::max(
+                            {codes.c[0][pixel][i], codes.c[1][pixel][i], codes.c[2][pixel][i]})];
+                blend(next, weight, sum);
+            }
+            for (int c = 0; c < 3; ++c)
+                for (int pixel = 0; pixel < 4; ++pixel)
+                    for (int i = 0; i < blocks_at_once; ++i)
+                        codes.c[c][pixel][i] = gamma.codes[std::min<int>(sum.c[c][pixel][i], 1023)];
+            to_yuv(codes, blocks);
+            store_blocks(blocks, picture, first, row);
+        }
+    });
+}

@@ -1,0 +1,86 @@
+// Smooths a plane but keeps its edges: around each sample, the result is a straight line over what is there.
+#pragma once
+#include <algorithm>
+#include <vector>
+
+#include "core/image.h"
+
+struct GuidedFilterParams {
+    int scale = 0;   // the lines are found at 1 / 2^scale of the size; at most 3
+    int radius = 1;
+    int epsilon = 0;   // more smooths more; in squared levels, at most 65535
+    bool mean_coefficients = false;
+    // Puts detail back: none up to `linear_thr0`, `linear_gain` of it from `linear_thr1` on.
+    bool linear_enable = false;
+    int linear_thr0 = 0, linear_thr1 = 255;
+    float linear_gain = 1;   // below 16
+};
+
+// The two planes may be one.
+void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uint8_t> src,
+                               Plane<uint8_t> dst);
+// With scale 1, radius 1 and roundings of its own. The planes are distinct.
+void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<uint8_t> dst);
+
+// A reduced plane that goes on for `margin` samples beyond each side. Sample i is sample f * i + (f - 1) / 2
+// of the full plane, whose edges continue it.
+template <class Sample> struct Grid {
+    Grid(ZelSize size, int margin_samples)
+        : samples({size.width + 2 * margin_samples, size.height + 2 * margin_samples}),
+          margin(margin_samples) {}
+
+    Plane<Sample> plane() const { return samples; }
+    const Sample* row(int y) const { return samples->row(within(y, samples->height)) + margin; }
+    Sample* row(int y) { return samples->row(y + margin) + margin; }
+    Sample at(int x, int y) const { return row(y)[within(x, samples->width) - margin]; }
+
+    Image<Sample> samples;
+    int margin;
+
+  private:
+    int within(int i, int length) const { return std::clamp(i + margin, 0, length - 1); }
+};
+inline ZelSize grid_size(ZelSize size, int scale) {
+    const auto length = [scale](int full) { return (full + (1 << scale) - 1) >> scale; };
+    return {length(size.width), length(size.height)};
+}
+
+// At each sample of the guide, the line a * sample / 2^15 + b. Beyond the guide's margin, it goes on as it
+// ends.
+struct Lines {
+    Lines(const Grid<uint8_t>& guide, int radius, int epsilon, bool mean_coefficients = false);
+    Grid<uint16_t> a, b;
+};
+Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params);
+
+// Divides by 2^bits, to the nearest, halves to even.
+template <int bits, class Number> constexpr Number rounded(Number value) {
+    return (value + ((Number{1} << (bits - 1)) - 1) + ((value >> bits) & 1)) >> bits;
+}
+inline int on_line(uint16_t a, uint16_t b, uint8_t sample) {
+    return std::min(rounded<15>(static_cast<int>(a * sample)) + b, 255);
+}
+
+// A row of the full plane, linearly between the grid's samples
+template <int scale> void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uint16_t* out);
+
+// Sums over the (2 * radius + 1)^2 samples around each of a row. Beyond the edges, these repeat.
+template <class Sample, class Value>
+std::vector<int> box_sums(Plane<Sample> plane, int y, int radius, const Value& value) {
+    const int width = plane.width;
+    std::vector<int> columns(width + 2 * radius), sums(width);
+    int* const down = columns.data() + radius;
+    for (int j = -radius; j <= radius; ++j) {
+        const Sample* const row = plane.row(std::clamp(y + j, 0, plane.height - 1));
+        for (int x = 0; x < width; ++x) down[x] += value(row[x]);
+    }
+    std::fill_n(columns.data(), radius, down[0]);
+    std::fill_n(down + width, radius, down[width - 1]);
+    for (int i = 0; i <= 2 * radius; ++i)
+        for (int x = 0; x < width; ++x) sums[x] += columns[x + i];
+    return sums;
+}
+// To the nearest: the area is odd, so there are no halves.
+inline int box_mean(int sum, double of_area) {
+    return static_cast<int>(sum * of_area + (sum < 0 ? -0.5 : 0.5));
+}

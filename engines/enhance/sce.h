@@ -1,0 +1,22 @@
+// Lifts dark tones, strengthens detail, calms flat areas, and lets the colours follow.
+#pragma once
+#include <array>
+
+#include "core/view.h"
+#include "engines/enhance/sce_settings.h"
+
+// Whether nearly all tones are dark. These are lifted more.
+bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma);
+
+// What becomes of the levels of the smooth background
+struct ToneCurve {
+    explicit ToneCurve(const ko_qv_sce_settings& settings);
+    std::array<uint8_t, 256> level;
+    std::array<int16_t, 256> gain;   // of detail, in 4096ths
+};
+
+// In place
+void ko_qv_sce(const ko_qv_sce_settings& settings, Nv12<uint8_t> picture);
+
+// One row of colours, whose luma went from `before` to `after`
+void saturate(float chroma_sat, const uint8_t* before, const uint8_t* after, uint8_t* chroma, int count);

@@ -1,0 +1,81 @@
+#include "engines/registration/deghost.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/image.h"
+#include "engines/registration/ghost_map.h"
+#include "platform/parallel.h"
+
+// `weight` 256ths of the reference, and the rest of the frame
+static uint8_t blended(uint8_t frame, uint8_t matched, uint8_t weight) {
+    const auto share = [](uint16_t product) -> int16_t {
+        return static_cast<uint16_t>(product + 127 + ((product >> 8) & 1)) >> 8;
+    };
+    const int16_t sum = frame + share(matched * weight) - share(frame * weight);
+    return sum < 0 ? 0 : sum > 255 ? 255 : sum;
+}
+
+void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame) {
+    const int width = frame.luma.width, blocks = weights.luma.width;
+    const uint8_t* const here = weights.luma.row(row);
+    const uint8_t* const next = weights.luma.row(std::min(row + 1, weights.luma.height - 1));
+    std::vector<uint16_t> sums(blocks + 1);
+    std::vector<uint8_t> enlarged(2 * blocks);
+    for (int below = 0; below < 2 && 2 * row + below < frame.luma.height; ++below) {
+        for (int i = 0; i < blocks; ++i) sums[i] = here[i] + (below ? next[i] : here[i]);
+        sums[blocks] = sums[blocks - 1];
+        for (int i = 0; i < blocks; ++i) {
+            enlarged[2 * i] = quarter(2 * sums[i]);
+            enlarged[2 * i + 1] = quarter(sums[i] + sums[i + 1]);
+        }
+        uint8_t* const luma = frame.luma.row(2 * row + below);
+        const uint8_t *const from = matched.luma.row(2 * row + below), *const weight = enlarged.data();
+        for (int x = 0; x < width; ++x) luma[x] = blended(luma[x], from[x], weight[x]);
+    }
+    if (row >= frame.chroma.height) return;
+    uint8_t* const colours = frame.chroma.row(row);
+    const uint8_t *const from = matched.chroma.row(row), *const weight = weights.chroma.row(row);
+    for (int i = 0; i < frame.chroma.width / 2; ++i) {
+        colours[2 * i] = blended(colours[2 * i], from[2 * i], weight[i]);
+        colours[2 * i + 1] = blended(colours[2 * i + 1], from[2 * i + 1], weight[i]);
+    }
+}
+
+// Pixels that can't be compared are no ghosts.
+static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
+    for (int y = 0; y < map.height; ++y)
+        for (int x = 0; x < map.width; ++x) map.row(y)[x] = byte_share(map.row(y)[x] * mask.row(y)[x]);
+}
+
+void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Nv12<uint8_t> frame) {
+    const ZelSize size{blocks_across(frame), blocks_down(frame)};
+    const Nv12Image matched(frame.luma.size());
+    Image<uint8_t> luma(size), chroma(size), comparable(size), scratch(size);
+    parallel_for(size.height, [&](int row) {
+        for (int first = 0; first < size.width; first += blocks_at_once) {
+            RgbBlocks<uint8_t> seen, expected;
+            to_rgb(load_blocks(frame, first, row), seen);
+            to_rgb(load_blocks(reference, first, row), expected);
+            GhostBlocks ghosts;
+            compare(seen, expected, params, ghosts);
+            YuvBlocks out;
+            to_yuv(expected, out);
+            store_blocks(out, matched, first, row);
+            const int count = std::min(blocks_at_once, size.width - first);
+            std::copy_n(ghosts.luma, count, luma->row(row) + first);
+            std::copy_n(ghosts.chroma, count, chroma->row(row) + first);
+            std::copy_n(ghosts.comparable, count, comparable->row(row) + first);
+        }
+    });
+
+    const DeghostSettings& settings = params.settings;
+    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, luma, scratch);
+    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, chroma, scratch);
+    if (settings.use_exclusion_mask) {
+        ko_qv_box_with_gain(comparable, 2, 22, false, scratch);
+        exclude(scratch, luma);
+        exclude(scratch, chroma);
+    }
+    parallel_for(size.height, [&](int row) { blend_rows(matched, {luma, chroma}, row, frame); });
+}

@@ -1,0 +1,13 @@
+// Where the scene moved, an exposure takes the reference's content, in its own brightness.
+#pragma once
+#include "engines/registration/deghost_settings.h"
+
+// Weights of the reference, in maps of chroma's size
+struct GhostWeights {
+    Plane<const uint8_t> luma, chroma;
+};
+// Blends two rows of the frame, in place.
+void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame);
+
+// The frame lies on the reference already.
+void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Nv12<uint8_t> frame);

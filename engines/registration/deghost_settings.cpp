@@ -1,0 +1,99 @@
+#include "engines/registration/deghost_settings.h"
+
+#include <algorithm>
+
+#include "core/blocks.h"
+#include "core/log.h"
+
+namespace {
+constexpr int bands = 5;   // of 50 tuning steps; beyond them, the dilation gain is 0
+
+struct Band {
+    DeghostSettings::Thresholds thresholds;
+    uint8_t erosion_gain;
+};
+constexpr Band luma_bands[2][bands] = {
+    {{{0, 5}, 16}, {{5, 12}, 30}, {{5, 17}, 40}, {{5, 17}, 64}, {{10, 20}, 64}},
+    {{{0, 5}, 16}, {{2, 8}, 20}, {{5, 12}, 20}, {{5, 12}, 20}, {{5, 12}, 20}}};
+constexpr Band chroma_bands[2][bands] = {
+    {{{0, 5}, 16}, {{2, 8}, 40}, {{5, 10}, 64}, {{5, 15}, 64}, {{10, 30}, 64}},
+    {{{0, 5}, 16}, {{2, 8}, 20}, {{5, 10}, 30}, {{5, 12}, 30}, {{5, 12}, 30}}};
+constexpr int range_low_of_brighter[bands] = {0, 0, 3, 5, 10};
+constexpr int default_band = 2;
+}
+
+DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_threshold) {
+    const bool no_luma = luma_threshold >= 50 * bands, no_chroma = chroma_threshold >= 50 * bands;
+    const int luma_band = no_luma ? default_band : luma_threshold / 50,
+              chroma_band = no_chroma ? default_band : chroma_threshold / 50;
+    luma = luma_bands[darker][luma_band].thresholds;
+    luma_erosion_gain = luma_bands[darker][luma_band].erosion_gain;
+    chroma = chroma_bands[darker][chroma_band].thresholds;
+    chroma_erosion_gain = chroma_bands[darker][chroma_band].erosion_gain;
+    if (no_luma) luma_dilation_gain = 0;
+    if (no_chroma) chroma_dilation_gain = 0;
+    range_low = darker ? 0 : range_low_of_brighter[luma_band];
+    range_high = darker ? 230 : 245;
+    joint_exclusion = use_exclusion_mask = darker;
+    top_ramp_length = darker ? 5 : 0;
+}
+
+RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture) {
+    std::array<Histogram, 3> histograms{};
+    for (int row = 0; row < blocks_down(picture); ++row)
+        for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
+            RgbBlocks<uint8_t> rgb;
+            to_rgb(load_blocks(picture, first, row), rgb);
+            const int count = std::min(blocks_at_once, blocks_across(picture) - first);
+            for (int channel = 0; channel < 3; ++channel)
+                for (int pixel = 0; pixel < 4; ++pixel)
+                    for (int i = 0; i < count; ++i) ++histograms[channel][rgb.c[channel][pixel][i]];
+        }
+    return {ko_qv_histogram_cdf(histograms[0], 28), ko_qv_histogram_cdf(histograms[1], 28),
+            ko_qv_histogram_cdf(histograms[2], 28)};
+}
+
+// 0 up to `low`, 255 from `high` on
+static std::array<uint8_t, 256> ramp(DeghostSettings::Thresholds t) {
+    const int slope = static_cast<int>(255.0f / (t.high - t.low) * 128);
+    std::array<uint8_t, 256> weights;
+    for (int difference = 0; difference < 256; ++difference) {
+        const int scaled = std::clamp(difference - t.low, 0, t.high - t.low) * slope;
+        weights[difference] = difference >= t.high ? 255 : (scaled + 63 + ((scaled >> 7) & 1)) >> 7;
+    }
+    return weights;
+}
+
+// The frame's levels where the reference has `low` and `high`. The second is searched beyond the first.
+static DeghostParams::Range mapped(const DeghostSettings& settings, const Distribution& reference,
+                                   const Distribution& frame) {
+    int next = 0;
+    const auto nearest = [&](uint32_t share) {
+        int best = next = std::min(next, 255);
+        const auto distance = [&](int i) { return std::abs(int64_t{frame[i]} - int64_t{share}); };
+        while (next < 256) {
+            if (distance(next) < distance(best)) best = next;
+            if (frame[next++] >= share) break;
+        }
+        return best;
+    };
+    const int low = nearest(reference[settings.range_low]), high = nearest(reference[settings.range_high]);
+    return {static_cast<uint8_t>(std::max(low, settings.range_low)),
+            static_cast<uint8_t>(std::min(high, settings.range_high))};
+}
+
+DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,
+                             const RgbDistributions& frame)
+    : settings(s), luma_ramp(ramp(s.luma)), chroma_ramp(ramp(s.chroma)) {
+    for (int channel = 0; channel < 3; ++channel) {
+        mapped_range[channel] = mapped(settings, reference[channel], frame[channel]);
+        match_lut[channel] = ko_qv_histogram_match(reference[channel], frame[channel]);
+    }
+    if (!settings.top_ramp_length) return;
+    const int length = settings.top_ramp_length, start = 255 - length;
+    const int white = std::max({match_lut[0][start], match_lut[1][start], match_lut[2][start]});
+    for (auto& levels : match_lut) {
+        const float step = (white - levels[start]) / static_cast<float>(length);
+        for (int k = 0; k < length; ++k) levels[255 - k] = static_cast<uint8_t>(white - step * k);
+    }
+}

@@ -1,0 +1,159 @@
+#include "engines/registration/luma_fusion.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "core/image.h"
+#include "core/numbers.h"
+#include "platform/parallel.h"
+
+LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int shadows, int sharpness) {
+    LumaBlendSettings settings;
+    settings.highlights_weight = highlights / 255.0f;
+    settings.highlight_knee_low = 152 + mid_tones * 40 / 255;
+    settings.highlight_knee_high = 208 + mid_tones * 80 / 255;
+    settings.shadows_weight = shadows / 255.0f;
+    settings.sharpness = sharpness * 32 / 255;
+    return settings;
+}
+
+ExposureWeights::ExposureWeights(const LumaBlendSettings& s) {
+    const auto fixed = [](float weight) {
+        return std::clamp(static_cast<int>(std::round(8192 * weight)), 0, 8191);
+    };
+    const auto knee = [](int low, int high, int from, int to, int level) -> int16_t {
+        if (level <= low) return from;
+        if (level > high) return to;
+        return std::round((to - from) / static_cast<float>(high - low) * (level - low) + from);
+    };
+    for (int level = 0; level < 256; ++level) {
+        dark[level] =
+            knee(s.highlight_knee_low / 2, s.highlight_knee_high / 2, 0, fixed(s.highlights_weight), level);
+        middle[level] = knee(s.shadow_knee_low, s.shadow_knee_high, fixed(1 - s.shadows_weight), 8191, level);
+    }
+}
+
+namespace {
+// Divides by 2^bits, to the nearest, halves to even.
+template <int bits> int rounded(int value) {
+    return (value + (1 << (bits - 1)) - 1 + ((value >> bits) & 1)) >> bits;
+}
+
+int half_up(int length) { return (length + 1) / 2; }
+
+// A picture and its halvings
+std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture,
+                                                   std::vector<Image<uint8_t>>& levels) {
+    std::vector<Plane<const uint8_t>> pyramid{picture};
+    for (Image<uint8_t>& level : levels) {
+        const Plane<const uint8_t> larger = pyramid.back();
+        level = Image<uint8_t>({half_up(larger.width), half_up(larger.height)});
+        parallel_for(level->height, [&](int y) { reduce_row(larger, y, level->row(y)); });
+        pyramid.push_back(level);
+    }
+    return pyramid;
+}
+
+// What one row of a level takes from each exposure. `next` is null at the smallest level.
+struct FusedRow {
+    const uint8_t* level[3];
+    const int16_t *next[3], *result;   // four times the samples of the level below, expanded
+};
+void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int width, int16_t* scratch,
+              uint8_t* out) {
+    int16_t *const dark = scratch, *const middle = scratch + width;
+    for (int x = 0; x < width; ++x) {
+        dark[x] = weights.dark[in.level[0][x]];
+        middle[x] = weights.middle[in.level[1][x]];
+    }
+    const uint8_t *const a = in.level[0], *const b = in.level[1], *const c = in.level[2];
+    const int16_t *const next_a = in.next[0], *const next_b = in.next[1], *const next_c = in.next[2],
+                         *const result = in.result;
+    const int16_t factor = gain;
+    for (int x = 0; x < width; ++x) {
+        const int16_t rest = 8191 - dark[x], of_middle = rounded<13>(middle[x] * rest),
+                      of_bright = 8191 - middle[x];
+        const int16_t detail_a = 4 * a[x] - next_a[x], detail_b = 4 * b[x] - next_b[x],
+                      detail_c = 4 * c[x] - next_c[x];
+        const int16_t detail = rounded<13>(detail_a * dark[x] + detail_b * of_middle + detail_c * of_bright);
+        const int sum = rounded<2>(result[x] + rounded<4>(detail * factor));
+        out[x] = sum < 0 ? 0 : sum > 255 ? 255 : sum;
+    }
+}
+}
+
+void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
+    const uint8_t* rows[5];
+    for (int i = 0; i < 5; ++i) rows[i] = larger.row(std::clamp(2 * row + i - 2, 0, larger.height - 1));
+    const int width = larger.width;
+    std::vector<uint16_t> sums(width + 4);
+    uint16_t* const down = sums.data() + 2;
+    for (int x = 0; x < width; ++x)
+        down[x] = rounded<4>(rows[0][x] + rows[4][x] + 4 * (rows[1][x] + rows[3][x]) + 6 * rows[2][x]);
+    down[-2] = down[-1] = down[0];
+    down[width] = down[width + 1] = down[width - 1];
+    for (int x = 0; x < half_up(width); ++x) {
+        const uint16_t* const at = down + 2 * x;
+        out[x] = rounded<4>(at[-2] + at[2] + 4 * (at[-1] + at[1]) + 6 * at[0]);
+    }
+}
+
+void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch, int16_t* out) {
+    const auto at = [&](int y) { return smaller.row(std::clamp(y, 0, smaller.height - 1)); };
+    const uint8_t *const above = at(row / 2 - 1), *const here = at(row / 2), *const below = at(row / 2 + 1);
+    const int columns = smaller.width;
+    int16_t* const down = scratch + 1;
+    if (row % 2)
+        for (int x = 0; x < columns; ++x) down[x] = 2 * (here[x] + below[x]);
+    else
+        for (int x = 0; x < columns; ++x) down[x] = rounded<1>(above[x] + 6 * here[x] + below[x]);
+    down[-1] = down[0];
+    down[columns] = down[columns - 1];
+    for (int x = 0; x < width / 2; ++x) {
+        out[2 * x] = rounded<3>(down[x - 1] + 6 * down[x] + down[x + 1]);
+        out[2 * x + 1] = rounded<1>(down[x] + down[x + 1]);
+    }
+    if (width % 2) {
+        const int x = width / 2;
+        out[width - 1] = rounded<3>(down[x - 1] + 6 * down[x] + down[x + 1]);
+    }
+}
+
+void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSettings& settings,
+                                Plane<uint8_t> out) {
+    const ExposureWeights weights(settings);
+    const int smallest = std::max(static_cast<int>(std::log2(std::min(out.width, out.height))) - 1, 0);
+    std::vector<Image<uint8_t>> owned[3];
+    std::vector<Plane<const uint8_t>> pyramids[3];
+    parallel_for(3, [&](int i) {
+        owned[i].resize(smallest);
+        pyramids[i] = gaussian_pyramid(exposures[i], owned[i]);
+    });
+    Image<uint8_t> last;   // the level below
+    for (int level = smallest; level >= 0; --level) {
+        const Plane<const uint8_t> size = pyramids[0][level];
+        Image<uint8_t> current;
+        if (level) current = Image<uint8_t>(size.size());
+        const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
+        const int width = size.width, gain = 16 + (level < settings.sharpen_levels ? settings.sharpness : 0);
+        constexpr int band = 8;
+        parallel_for((size.height + band - 1) / band, [&](int index) {
+            std::vector<int16_t> expanded(4 * width), scratch(2 * width + 4);
+            for (int y = index * band; y < std::min((index + 1) * band, size.height); ++y) {
+                FusedRow row;
+                for (int i = 0; i < 3; ++i) {
+                    int16_t* const next = expanded.data() + i * width;
+                    if (level < smallest) expand_row(pyramids[i][level + 1], y, width, scratch.data(), next);
+                    row.level[i] = pyramids[i][level].row(y);
+                    row.next[i] = next;
+                }
+                int16_t* const result = expanded.data() + 3 * width;
+                if (level < smallest) expand_row(last, y, width, scratch.data(), result);
+                row.result = result;
+                fuse_row(row, weights, gain, width, scratch.data(), to.row(y));
+            }
+        });
+        last = std::move(current);
+    }
+}

@@ -1,0 +1,32 @@
+// The luma of three exposures becomes one, level by level of their pyramids: from each exposure the detail
+// that it shows well.
+#pragma once
+#include <array>
+
+#include "core/view.h"
+
+// Defaults, and what the tuning makes of them
+struct LumaBlendSettings {
+    float shadows_weight = 0.6f, highlights_weight = 1;   // of the bright and of the dark exposure
+    // Levels between which the middle exposure's weight rises, and half of which the dark one's
+    int shadow_knee_low = 48, shadow_knee_high = 96;
+    int highlight_knee_low = 176, highlight_knee_high = 256;
+    int sharpen_levels = 4, sharpness = 0;   // of the finest levels; in sixteenths
+};
+// Each from 0 to 255
+LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int shadows, int sharpness);
+
+// Of the dark exposure and of the middle one, by their own luma. 8191 is 1.
+struct ExposureWeights {
+    explicit ExposureWeights(const LumaBlendSettings& settings);
+    std::array<int16_t, 256> dark, middle;
+};
+
+using Exposures = std::array<Plane<const uint8_t>, 3>;   // dark, middle, bright
+void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSettings& settings,
+                                Plane<uint8_t> out);
+
+// One row of a level at twice the size of the level below, times 4. `scratch` holds that level's width and 2.
+void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch, int16_t* out);
+// Half the size, rounded up
+void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out);

@@ -1,0 +1,216 @@
+#include "pipelines/still/hdr.h"
+
+#include "core/configuration.h"
+#include "core/convert.h"
+#include "core/error.h"
+#include "core/frame.h"
+#include "core/log.h"
+#include "core/timer.h"
+#include "core/tuning.h"
+#include "pipelines/still/hdr_dump.h"
+#include "platform/parallel.h"
+
+static constexpr char tag[] = "KO_QV_HDR";
+
+HdrTuning hdr_tuning_from(const ko_qv_binary_data* container) {
+    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, hdr_tuning_record);
+    HdrTuning t;
+    if (record.size() >= 10) {
+        t = {record[0] | record[1] << 8,
+             record[2],
+             record[3],
+             record[4],
+             record[5],
+             record[6],
+             record[7],
+             record[8],
+             record[9]};
+    } else if (!record.empty()) {
+        LOG_ERROR(tag, "The HDR tuning record is cut off, defaults are used.");
+    }
+    LOG_INFO(tag,
+             "HDR data: hdr_level (%u), dg_luma_thr (%u), dg_chroma_thr (%u), luma_highlights (%u), "
+             "luma_mid_tones (%u), luma_shadows (%u), luma_sharpness (%u), chroma_highlights_sat (%u), "
+             "chroma_transient_width (%u).",
+             t.hdr_level, t.dg_luma_thr, t.dg_chroma_thr, t.luma_highlights, t.luma_mid_tones, t.luma_shadows,
+             t.luma_sharpness, t.chroma_highlights_sat, t.chroma_transient_width);
+    return t;
+}
+
+ko_qv_hdr::ko_qv_hdr(std::unique_ptr<HdrStages> stages, const HdrTuning& t)
+    : bypass(!t.hdr_level),
+      stages_(std::move(stages)),
+      deghost_{{true, t.dg_luma_thr, t.dg_chroma_thr}, {false, t.dg_luma_thr, t.dg_chroma_thr}},
+      luma_(ko_qv_luma_blend_tuning(t.luma_highlights, t.luma_mid_tones, t.luma_shadows, t.luma_sharpness)),
+      chroma_(t.chroma_highlights_sat, t.chroma_transient_width) {}
+
+// The motion of the dark and of the bright exposure; none where it can't be trusted.
+std::array<std::optional<Motion>, 2> ko_qv_hdr::align(std::span<const Frame, 3> frames,
+                                                      std::span<const Frame, 3> postviews) {
+    std::array<Distribution, 4>
+        distributions;   // of the frames, and of the reference as the bright one sees it
+    {
+        const StepTimer step("Statistics");
+        std::array<Histogram, 3> histograms = stages_->statistics(postviews);
+        for (int i = 0; i < 3; ++i) distributions[i] = ko_qv_histogram_cdf(histograms[i], 8);
+        if (ko_qv_log_get_dump_mask() & 0x100) ko_qv_log_histogram(histograms, {distributions.data(), 3});
+        ko_qv_histogram_clip_tails(histograms[2], histograms[1], 0, 250);
+        distributions[2] = ko_qv_histogram_cdf(histograms[2], 8);
+        distributions[3] = ko_qv_histogram_cdf(histograms[1], 8);
+    }
+    std::array<std::optional<Motion>, 2> motions;
+    {
+        const StepTimer step("Multires+alignment", 2);
+        const Plane<const uint8_t> reference = frames[1].luma;
+        const FitInput pairs[2][2] = {{{reference, distributions[1]}, {frames[0].luma, distributions[0]}},
+                                      {{reference, distributions[3]}, {frames[2].luma, distributions[2]}}};
+        parallel_for(2, [&](int i) { motions[i] = stages_->fit(pairs[i][0], pairs[i][1]); });
+    }
+    if (ko_qv_log_get_dump_mask() & 8)
+        ko_qv_log_warp_params(
+            std::array{motions[0].value_or(no_motion), no_motion, motions[1].value_or(no_motion)});
+    for (std::optional<Motion>& motion : motions)
+        if (motion && ko_qv_warp_exceeds_envelope(frames[1].luma.size(), *motion)) motion.reset();
+    return motions;
+}
+
+void ko_qv_hdr::compose(std::span<const Frame, 3> frames, std::span<const Frame, 3> postviews,
+                        std::span<const uint16_t> gamma, Nv12<uint8_t> picture) {
+    const StepTimer timer("compose_hdr_frame", 1);
+    const std::array<std::optional<Motion>, 2> motions = align(frames, postviews);
+    if (!motions[0] && !motions[1])
+        throw Error(KO_QV_ERR_GENERAL, "Camera shake too large for descent HDR composition");
+
+    // The reference and its postview stand in for a frame that moved too far.
+    std::array<Nv12Image, 2> aligned{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())};
+    const std::array<Frame, 3> exposures{aligned[0], frames[1], aligned[1]};
+    {
+        const StepTimer step("Warping", 3);
+        for (int i = 0; i < 2; ++i) {   // one at a time, for its working memory
+            if (motions[i]) {
+                stages_->warp(frames[2 * i], *motions[i], aligned[i]);
+            } else {
+                LOG_ERROR(tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame",
+                          2 * i);
+                copy(frames[1], aligned[i]);
+            }
+        }
+    }
+    {
+        const StepTimer step("Deghosting", 4);
+        const RgbDistributions reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
+        for (int i = 0; i < 2; ++i) {
+            const RgbDistributions frame = ko_qv_calc_deghost_rgb_cdf(postviews[motions[i] ? 2 * i : 1]);
+            stages_->deghost(frames[1], DeghostParams(deghost_[i], reference, frame), aligned[i]);
+        }
+    }
+    {
+        const StepTimer step("Lumaproc", 5);
+        stages_->fuse_luma({exposures[0].luma, exposures[1].luma, exposures[2].luma}, luma_, picture.luma);
+    }
+    const StepTimer step("Chromaproc", 6);
+    if (gamma.empty()) LOG_INFO(tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
+    stages_->blend_chroma(exposures, chroma_, gamma.empty() ? GammaCurves() : GammaCurves(gamma), picture);
+}
+
+ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data* tuning,
+                         int32_t target) {
+    const StepTimer timer("ko_qv_hdr_init");
+    if (hdr) *hdr = nullptr;
+    return guarded(tag, [&] {
+        require(hdr, "NULL pointer passed as argument to function.");
+        require(target == KO_QV_TARGET_CPU, "Target not supported.");
+        *hdr = new ko_qv_hdr(std::make_unique<HdrStages>(), hdr_tuning_from(tuning));
+    });
+}
+
+ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr* hdr) {
+    return guarded(tag, [&] {
+        require(hdr, "HDR instance not set.");
+        delete hdr;
+    });
+}
+
+ko_qv_err ko_qv_hdr_abort(ko_qv_hdr*) { return KO_QV_ERR_NONE; }
+
+// An input may be larger than the output: its centre counts.
+static Frame centre(Frame frame, ZelSize size) {
+    const int x = (frame.luma.width - size.width) / 4 * 2, y = (frame.luma.height - size.height) / 4 * 2;
+    return {{frame.luma.row(y) + x, size.width, size.height, frame.luma.stride},
+            {frame.chroma.row(y / 2) + x, size.width / 2 * 2, size.height / 2, frame.chroma.stride}};
+}
+
+// Says what is wrong with frames that don't go together.
+static bool fit_together(const ko_frame& out, const ko_frame& out_postview, const ko_frame* frames,
+                         const ko_frame* postviews) {
+    const auto refuse = [](const char* format, auto... numbers) {
+        LOG_ERROR(tag, format, numbers...);
+        return false;
+    };
+    constexpr char only_nv12[] = "Unsupported frame format (%d), only NV12 acceptable\n";
+    if (out.format || out_postview.format)
+        return refuse(only_nv12, out.format ? out.format : out_postview.format);
+    for (int i = 0; i < 3; ++i) {
+        const ko_frame &frame = frames[i], &postview = postviews[i];
+        if (frame.format) return refuse(only_nv12, frame.format);
+        const struct {
+            const char* sentence;
+            int input, output;
+        } sizes[] = {
+            {"Input frame %d width (%d) is less than output frame width (%d)\n", frame.width, out.width},
+            {"Input frame %d height (%d) is less than output frame height (%d)\n", frame.height, out.height},
+            {"Input frame %d stride (%d) is less than output frame stride (%d)\n", frame.stride, out.stride},
+            {"Input frame %d size (%d) is less than output frame size (%d)\n", frame.size, out.size}};
+        for (const auto& [sentence, input, output] : sizes)
+            if (input < output) return refuse(sentence, i, input, output);
+        if (postview.format && postview.format != ko_frame_format_yuv422_packed)
+            return refuse("Unsupported postview frame format (%d)\n", postview.format);
+        if (postview.width != out_postview.width)
+            return refuse(
+                "Input postview frame %d has different width (%d) than output postview frame (%d)\n", i,
+                postview.width, out_postview.width);
+        if (postview.height != out_postview.height)
+            return refuse(
+                "Input postview frame %d has different height (%d) than output postview frame (%d)\n", i,
+                postview.height, out_postview.height);
+    }
+    return true;
+}
+
+ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postview, const ko_frame* in,
+                            const ko_frame* in_postviews, int32_t count,
+                            const ko_qv_hdr_runtime_config* config) {
+    const StepTimer timer("hdr_compose");
+    return guarded(tag, [&] {
+        require(hdr, "HDR instance not set.");
+        require(config, "HDR configuration not set.");
+        require(out && out_postview && in && in_postviews, "Invalid input args.");
+        require(count == 3, "Unsupported number of input frames (MAX = 3)");
+        require(fit_together(*out, *out_postview, in, in_postviews), "Invalid HDR inputs.");
+        const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
+        std::array<Frame, 3> frames, postviews;
+        std::array<Nv12Image, 3> converted;
+        for (int i = 0; i < 3; ++i) {
+            frames[i] = centre(nv12_view(in[i]), picture.luma.size());
+            postviews[i] = nv12_view(in_postviews[i], converted[i]);
+        }
+        ko_qv_log_update_timestamp();
+
+        if (hdr->bypass) {
+            LOG_INFO(tag, "Bypassing HDR.");
+            if (out->size != in[1].size) throw Error(KO_QV_ERR_DATA, "Input and output sizes do not match.");
+            copy(frames[1], picture);
+            copy(postviews[1], small);
+            return KO_QV_ERR_NONE;
+        }
+        const bool has_gamma = config->gamma && config->gamma_size >= 1024;
+        const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
+        const ko_qv_err status = guarded(
+            tag, [&] { hdr->compose(frames, postviews, gamma, picture); }, "hdr_compose");
+        LOG_INFO(tag, status ? "HDR fallback!" : "HDR done!");
+        if (status) copy(frames[1], picture);
+        const StepTimer step("Postview", 2);
+        scale_linear(picture, small);
+        return status ? KO_QV_ERR_GENERAL : KO_QV_ERR_NONE;
+    });
+}

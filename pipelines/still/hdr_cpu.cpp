@@ -1,0 +1,51 @@
+#include <algorithm>
+#include <cmath>
+
+#include "engines/registration/deghost.h"
+#include "engines/registration/fit.h"
+#include "engines/registration/register.h"
+#include "pipelines/still/hdr.h"
+#include "platform/parallel.h"
+
+std::array<Histogram, 3> HdrStages::statistics(std::span<const Frame, 3> postviews) {
+    std::array<Histogram, 3> histograms;
+    parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
+    return histograms;
+}
+
+std::optional<Motion> HdrStages::fit(const FitInput& reference, const FitInput& frame) {
+    const int longer_side = std::max(reference.luma.width, reference.luma.height);
+    const int levels = std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
+    const FitInput* const inputs[] = {&reference, &frame};
+    Image<uint8_t> evened[2];
+    std::optional<Pyramid> pyramids[2];
+    parallel_for(2, [&](int i) {
+        const Plane<const uint8_t> luma = inputs[i]->luma;
+        const Distribution& distribution = inputs[i]->distribution;
+        evened[i] = Image<uint8_t>(luma.size());
+        parallel_for(luma.height, [&, to = Plane<uint8_t>(evened[i])](int y) {
+            const uint8_t* const from = luma.row(y);
+            uint8_t* const row = to.row(y);
+            for (int x = 0; x < luma.width; ++x) row[x] = static_cast<uint8_t>(distribution[from[x]]);
+        });
+        pyramids[i].emplace(evened[i], levels);
+    });
+    return ko_qv_fit_model(*pyramids[0], *pyramids[1]);
+}
+
+void HdrStages::warp(Frame frame, const Motion& motion, Nv12<uint8_t> out) {
+    ko_qv_warp_host(frame, motion, out);
+}
+
+void HdrStages::deghost(Frame reference, const DeghostParams& params, Nv12<uint8_t> frame) {
+    ko_qv_deghost_host(reference, params, frame);
+}
+
+void HdrStages::fuse_luma(const Exposures& exposures, const LumaBlendSettings& settings, Plane<uint8_t> out) {
+    ko_qv_luma_processing_host(exposures, settings, out);
+}
+
+void HdrStages::blend_chroma(std::span<const Frame, 3> exposures, const ChromaBlendSettings& settings,
+                             const GammaCurves& gamma, Nv12<uint8_t> picture) {
+    ko_qv_chroma_blend_host(exposures, settings, gamma, picture);
+}

@@ -1,0 +1,49 @@
+#include "pipelines/still/hdr_dump.h"
+
+#include <cstdio>
+#include <memory>
+#include <string>
+
+#include "core/log.h"
+
+// Null, after a message, where it can't be written; and without a logger.
+static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
+    const char *const folder = ko_qv_log_get_dump_dir(), *const time = ko_qv_log_get_timestamp();
+    if (!folder || !time) return {nullptr, fclose};
+    const std::string path = std::string(folder) + "/" + name + "_" + time + ".log";
+    FILE* const file = fopen(path.c_str(), "w");
+    if (!file) LOG_ERROR("KO_QV_HDR", "Failed to open file %s", path.c_str());
+    return {file, fclose};
+}
+
+void ko_qv_log_warp_params(std::span<const Motion> motions) {
+    const auto file = dump_file("warp_params");
+    if (!file) return;
+    for (size_t i = 0; i < motions.size(); ++i) {
+        const double* const c = motions[i].c;
+        fprintf(file.get(),
+                "motion_params[%zu] = {\n"
+                "  %02.8f, %02.8f, %02.8f,\n  %02.8f, %02.8f, %02.8f,\n  %02.8f, %02.8f, %02.8f \n};\n",
+                i, c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], c[8]);
+    }
+}
+
+static void print(FILE* file, const char* name, size_t index, const char* format,
+                  std::span<const uint32_t, 256> values) {
+    fprintf(file, "%s[%zu] = {\n", name, index);
+    for (int i = 0; i < 256; ++i) {
+        if (i % 16 == 0) fputs("  ", file);
+        fprintf(file, format, values[i]);
+        if (i % 16 == 15) fputs("\n", file);
+    }
+    fputs("};\n\n", file);
+}
+
+void ko_qv_log_histogram(std::span<const Histogram> histograms, std::span<const Distribution> distributions) {
+    const auto file = dump_file("histogram");
+    if (!file) return;
+    for (size_t i = 0; i < histograms.size(); ++i) {
+        print(file.get(), "histogram", i, "%8d,", histograms[i]);
+        print(file.get(), "cdf", i, "%4d,", distributions[i]);
+    }
+}

@@ -1,0 +1,77 @@
+#include "core/blocks.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/support/noise.h"
+#include "tests/support/picture.h"
+
+namespace {
+int clamped(double value) { return std::clamp(int(std::nearbyint(value)), 0, 255); }
+
+TEST(Blocks, ColoursAreThoseOfTheirChroma) {
+    YuvBlocks yuv;
+    int differing = 0;
+    for (int v = 0; v < 256; ++v)
+        for (int y = 0; y < 256; ++y)
+            for (int first = 0; first < 256; first += blocks_at_once) {
+                for (int i = 0; i < blocks_at_once; ++i) {
+                    for (auto& pixel : yuv.y) pixel[i] = y;
+                    yuv.u[i] = first + i, yuv.v[i] = v;
+                }
+                RgbBlocks<uint8_t> rgb;
+                to_rgb(yuv, rgb);
+                for (int i = 0; i < blocks_at_once; ++i) {
+                    const double u = first + i - 128;
+                    const int expected[] = {clamped(y + 1.402 * (v - 128)),
+                                            clamped(y - 0.344136 * u - 0.714136 * (v - 128)),
+                                            clamped(y + 1.772 * u)};
+                    for (int c = 0; c < 3; ++c) {
+                        const int difference = std::abs(rgb.c[c][3][i] - expected[c]);
+                        ASSERT_LE(difference, 1);
+                        differing += difference;
+                    }
+                }
+            }
+    EXPECT_LT(differing, 256 * 256 * 256 / 1000);   // where a half is rounded the other way
+}
+
+TEST(Blocks, GreyAndPrimariesReturn) {
+    RgbBlocks<uint8_t> rgb{};
+    for (int i = 0; i < blocks_at_once; ++i)
+        for (int pixel = 0; pixel < 4; ++pixel)
+            for (int c = 0; c < 3; ++c) rgb.c[c][pixel][i] = i < 60 ? 4 * i : i == 60 + c ? 255 : 0;
+    YuvBlocks yuv;
+    to_yuv(rgb, yuv);
+    for (int i = 0; i < 60; ++i) {
+        ASSERT_EQ(yuv.y[2][i], 4 * i);
+        ASSERT_EQ(yuv.u[i], 128);
+        ASSERT_EQ(yuv.v[i], 128);
+    }
+    const int expected[3][3] = {{76, 85, 255}, {150, 44, 21}, {29, 255, 107}};
+    for (int c = 0; c < 3; ++c) {
+        EXPECT_EQ(yuv.y[0][60 + c], expected[c][0]);
+        EXPECT_EQ(yuv.u[60 + c], expected[c][1]);
+        EXPECT_EQ(yuv.v[60 + c], expected[c][2]);
+    }
+}
+
+TEST(Blocks, PicturesOfAnySizeAreReadAndWritten) {
+    for (const ZelSize size : {ZelSize{2, 2}, {3, 3}, {126, 4}, {128, 2}, {129, 5}, {131, 6}, {257, 3}}) {
+        Nv12Image from(size), to = flat(size, 7);
+        int sample = 0;
+        for (const Plane<uint8_t> plane : {Plane<uint8_t>(from.luma), Plane<uint8_t>(from.chroma)})
+            for (int y = 0; y < plane.height; ++y)
+                for (int x = 0; x < plane.width; ++x) plane.row(y)[x] = static_cast<uint8_t>(++sample * 37);
+        for (int row = 0; row < blocks_down(from); ++row)
+            for (int first = 0; first < blocks_across(from); first += blocks_at_once)
+                store_blocks(load_blocks(from, first, row), to, first, row);
+        EXPECT_TRUE(from.luma == to.luma && from.chroma == to.chroma) << size.width;
+        const YuvBlocks last = load_blocks(from, 0, blocks_down(from) - 1);
+        const int end = std::min(blocks_across(from), blocks_at_once) - 1;
+        EXPECT_EQ(last.y[3][end],
+                  from.luma->row(size.height - 1)[std::min(2 * end + 1, size.width - 1)]);   // repeated
+    }
+}
+}

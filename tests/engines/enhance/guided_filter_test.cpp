@@ -1,0 +1,144 @@
+#include "engines/enhance/guided_filter.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "core/error.h"
+#include "tests/support/picture.h"
+
+namespace {
+Image<uint8_t> noise(ZelSize size) {
+    std::mt19937 random(size.width);
+    return picture_of<uint8_t>(size, [&](int x, int y) { return x * 3 + y + random() % 40; });
+}
+
+// At full size, sample by sample
+uint8_t filtered(Plane<const uint8_t> p, const GuidedFilterParams& f, int x, int y) {
+    const int area = (2 * f.radius + 1) * (2 * f.radius + 1);
+    const auto mean = [&](int cx, int cy, const auto& value) {
+        double sum = 0;
+        for (int j = -f.radius; j <= f.radius; ++j)
+            for (int i = -f.radius; i <= f.radius; ++i) sum += value(cx + i, cy + j);
+        return std::round(sum / area);
+    };
+    const auto sample = [&](int i, int j) -> double {
+        return p.row(std::clamp(j, 0, p.height - 1))[std::clamp(i, 0, p.width - 1)];
+    };
+    const auto line = [&](int i, int j, bool slope) {
+        const double m = mean(i, j, sample);
+        const double squares = mean(i, j, [&](int u, int v) { return sample(u, v) * sample(u, v); });
+        const double half = std::nearbyint(std::max(squares - m * m, 0.0) / 2),
+                     divisor = half + f.epsilon / 2;
+        const double a = divisor ? std::nearbyint(half * 32768 / divisor) : 0;
+        return slope ? a : m - std::nearbyint(a * m / 32768);
+    };
+    const auto coefficient = [&](bool slope) {
+        return f.mean_coefficients ? mean(x, y, [&](int i, int j) { return line(i, j, slope); })
+                                   : line(x, y, slope);
+    };
+    return std::min(std::nearbyint(coefficient(true) * sample(x, y) / 32768) + coefficient(false), 255.0);
+}
+
+TEST(GuidedFilter, EverySampleFollowsItsDefinition) {
+    for (const ZelSize size : {ZelSize{1, 1}, {7, 3}, {60, 41}})
+        for (const GuidedFilterParams& params : {GuidedFilterParams{.radius = 1, .epsilon = 120},
+                                                 {.radius = 4, .epsilon = 0},
+                                                 {.radius = 2, .epsilon = 700, .mean_coefficients = true}}) {
+            const Image<uint8_t> src = noise(size), out(size);
+            ko_qv_guided_filter_tiled(params, src, out);
+            EXPECT_TRUE(out ==
+                        picture_of<uint8_t>(size, [&](int x, int y) { return filtered(src, params, x, y); }))
+                << size.width << ", " << params.radius;
+        }
+}
+
+TEST(GuidedFilter, ConstantPlanesStay) {
+    const Image<uint8_t> src = picture_of<uint8_t>({33, 18}, [](int, int) { return 77; });
+    for (const int epsilon : {0, 1, 40, 65535, 1 << 20}) {
+        const Image<uint8_t> out({33, 18});
+        for (int scale = 0; scale < 4; ++scale) {
+            ko_qv_guided_filter_tiled({.scale = scale, .radius = 2, .epsilon = epsilon}, src, out);
+            EXPECT_TRUE(out == src) << epsilon << ", " << scale;
+        }
+        ko_qv_guided_filter_sfnr_sse(epsilon, src, out);
+        EXPECT_TRUE(out == src) << epsilon;
+    }
+}
+
+TEST(GuidedFilter, DetailIsPutBack) {
+    // A filter that makes everything flat, and an original that differs from it by `detail`
+    const auto result = [](int detail) {
+        const Image<uint8_t> src =
+            picture_of<uint8_t>({9, 9}, [&](int x, int y) { return x == 4 && y == 4 ? 100 + detail : 100; });
+        const Image<uint8_t> out({9, 9});
+        ko_qv_guided_filter_tiled({.radius = 4,
+                                   .epsilon = 65535,
+                                   .linear_enable = true,
+                                   .linear_thr0 = 10,
+                                   .linear_thr1 = 30,
+                                   .linear_gain = 1},
+                                  src, out);
+        return int(out->row(4)[4]);
+    };
+    EXPECT_EQ(result(10), 100);
+    EXPECT_EQ(result(20), 110);   // half of it
+    EXPECT_EQ(result(30), 130);
+    const Image<uint8_t> plane({4, 4});
+    for (const auto& [low, high, gain] : {std::tuple{5, 5, 1.0f}, {9, 5, 1.0f}, {0, 9, 16.0f}})
+        EXPECT_THROW(
+            ko_qv_guided_filter_tiled(
+                {.linear_enable = true, .linear_thr0 = low, .linear_thr1 = high, .linear_gain = gain}, plane,
+                plane),
+            Error);
+}
+
+TEST(GuidedFilter, TheFixedFormHasItsRoundings) {
+    // At half size, a window of 10 to 90 around a sample of 50 that repeats: a line of 334 / 354 and 3
+    const Image<uint8_t> src =
+        picture_of<uint8_t>({6, 6}, [](int x, int y) { return 10 + 10 * (x / 2) + 30 * (y / 2); });
+    const Image<uint8_t> out({6, 6});
+    ko_qv_guided_filter_sfnr_sse(40, src, out);
+    EXPECT_EQ(out->row(2)[2], 50);
+
+    for (const ZelSize size : {ZelSize{2, 2}, {5, 3}, {70, 31}}) {
+        const Image<uint8_t> picture = noise(size), result(size);
+        ko_qv_guided_filter_sfnr_sse(300, picture, result);
+        const int columns = size.width / 2, last = size.height / 2 * 2 - 1;
+        const auto guide = [&](int i, int j) -> float {
+            return picture->row(std::clamp(2 * j, 0, last))[2 * std::clamp(i, 0, columns - 1)];
+        };
+        const auto line = [&](int i, int j, bool slope) {
+            i = std::clamp(i, 0, columns - 1);
+            float sum = 0, squares = 0;
+            for (int u = i - 1; u <= i + 1; ++u) {
+                float down = 0;
+                for (int v = j - 1; v <= j + 1; ++v) sum += guide(u, v), down += guide(u, v) * guide(u, v);
+                squares += std::nearbyint(down * (1.0f / 3));
+            }
+            const float mean = std::nearbyint(sum * (1.0f / 9)),
+                        square = std::nearbyint(squares * (1.0f / 3));
+            const float half = std::nearbyint(std::max(square - mean * mean, 0.0f) / 2);
+            const float quotient = half * 32768 / (half + 150);
+            return slope ? std::nearbyint(quotient)
+                         : mean - std::nearbyint(std::nearbyint(mean * quotient) / 32768);
+        };
+        EXPECT_TRUE(result ==
+                    picture_of<uint8_t>(
+                        size,
+                        [&](int x, int y) {
+                            const auto at = [&](bool slope) {
+                                const int i = x / 2, j = y / 2;
+                                return std::nearbyint((line(i, j, slope) + line(i + x % 2, j, slope) +
+                                                       line(i, j + y % 2, slope) +
+                                                       line(i + x % 2, j + y % 2, slope)) /
+                                                      4);
+                            };
+                            return std::min(std::nearbyint(at(true) * picture->row(y)[x] / 32768) + at(false),
+                                            255.0f);
+                        }))
+            << size.width;
+    }
+}
+}

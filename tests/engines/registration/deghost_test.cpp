@@ -1,0 +1,190 @@
+#include "engines/registration/deghost.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "engines/registration/ghost_map.h"
+#include "tests/support/picture.h"
+
+namespace {
+RgbDistributions even() {
+    Histogram histogram;
+    histogram.fill(100);
+    const Distribution distribution = ko_qv_histogram_cdf(histogram, 28);
+    return {distribution, distribution, distribution};
+}
+DeghostParams params(bool darker) { return {DeghostSettings(darker, 145, 145), even(), even()}; }
+
+TEST(Deghost, TuningChoosesABand) {
+    const struct {
+        bool darker;
+        int tuning;
+        int luma_low, luma_high, luma_erosion, range_low, chroma_low, chroma_high, chroma_erosion, dilation;
+    } cases[] = {
+        {false, 0, 0, 5, 16, 0, 0, 5, 16, 150},        {false, 50, 5, 12, 30, 0, 2, 8, 40, 150},
+        {false, 149, 5, 17, 40, 3, 5, 10, 64, 150},    {false, 199, 5, 17, 64, 5, 5, 15, 64, 150},
+        {false, 249, 10, 20, 64, 10, 10, 30, 64, 150}, {false, 250, 5, 17, 40, 3, 5, 10, 64, 0},
+        {true, 49, 0, 5, 16, 0, 0, 5, 16, 150},        {true, 99, 2, 8, 20, 0, 2, 8, 20, 150},
+        {true, 145, 5, 12, 20, 0, 5, 10, 30, 150},     {true, 240, 5, 12, 20, 0, 5, 12, 30, 150},
+        {true, 255, 5, 12, 20, 0, 5, 10, 30, 0},
+    };
+    for (const auto& c : cases) {
+        const DeghostSettings s(c.darker, c.tuning, c.tuning);
+        SCOPED_TRACE(testing::Message() << c.darker << " " << c.tuning);
+        EXPECT_EQ(s.luma.low, c.luma_low);
+        EXPECT_EQ(s.luma.high, c.luma_high);
+        EXPECT_EQ(s.luma_erosion_gain, c.luma_erosion);
+        EXPECT_EQ(s.range_low, c.range_low);
+        EXPECT_EQ(s.chroma.low, c.chroma_low);
+        EXPECT_EQ(s.chroma.high, c.chroma_high);
+        EXPECT_EQ(s.chroma_erosion_gain, c.chroma_erosion);
+        EXPECT_EQ(s.luma_dilation_gain, c.dilation);
+        EXPECT_EQ(s.chroma_dilation_gain, c.dilation);
+    }
+}
+
+TEST(Deghost, TablesFollowTheHistograms) {
+    // The frame is half as bright: 255 is 128 there.
+    Histogram reference, frame{};
+    reference.fill(10);
+    for (int i = 0; i < 128; ++i) frame[i] = 20;
+    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
+    const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+    EXPECT_EQ(dark.match_lut[0][101], 50);
+    EXPECT_EQ(dark.match_lut[2][200], 99);
+    EXPECT_EQ(dark.match_lut[1][255], dark.match_lut[1][250]);
+    EXPECT_EQ(dark.mapped_range[0].low, 0);
+    EXPECT_EQ(dark.mapped_range[0].high, 114);
+    EXPECT_EQ(dark.luma_ramp[4], 0);
+    EXPECT_EQ(dark.luma_ramp[5], 0);
+    EXPECT_EQ(dark.luma_ramp[8], 109);   // 3 * 4662 / 128
+    EXPECT_EQ(dark.luma_ramp[12], 255);
+}
+
+// One 2x2 block by the definition
+void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
+                   int (&weights)[3]) {
+    float difference[3];
+    bool above[3], below[3], below_all = true;
+    for (int c = 0; c < 3; ++c) {
+        float seen = 0, matched = 0;
+        for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += p.match_lut[c][reference[c][i]];
+        seen = std::nearbyint(seen / 4), matched = std::nearbyint(matched / 4);
+        above[c] = seen >= p.mapped_range[c].low || matched >= p.mapped_range[c].low;
+        below[c] = seen < p.mapped_range[c].high || matched < p.mapped_range[c].high;
+        below_all = below_all && below[c];
+        difference[c] = matched - seen;
+    }
+    const bool joint = p.settings.joint_exclusion;
+    for (int c = 0; c < 3; ++c)
+        if (!above[c] || !(joint ? below_all : below[c])) difference[c] = 0;
+    const auto [r, g, b] = difference;
+    const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
+    weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
+    weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
+                                        size(0.5f * r - 0.41869f * g - 0.08131f * b))];
+    weights[2] = (joint ? below_all : above[1] && below[1]) ? 255 : 0;
+}
+
+TEST(Deghost, BlocksAreComparedByTheFormula) {
+    std::mt19937 random(1);
+    for (const bool darker : {false, true})
+        for (int round = 0; round < 200; ++round) {
+            const DeghostParams p = params(darker);
+            RgbBlocks<uint8_t> frame, reference;
+            const int base = random() % 256, spread = random() % 60 + 1;
+            for (int c = 0; c < 3; ++c)
+                for (int pixel = 0; pixel < 4; ++pixel)
+                    for (int i = 0; i < blocks_at_once; ++i) {
+                        frame.c[c][pixel][i] = std::min<int>(base + random() % spread, 255);
+                        reference.c[c][pixel][i] = std::min<int>(base + random() % spread, 255);
+                    }
+            const RgbBlocks<uint8_t> before = reference;
+            GhostBlocks ghosts;
+            compare(frame, reference, p, ghosts);
+            for (int i = 0; i < blocks_at_once; ++i) {
+                int f[3][4], r[3][4], expected[3];
+                for (int c = 0; c < 3; ++c)
+                    for (int pixel = 0; pixel < 4; ++pixel) {
+                        f[c][pixel] = frame.c[c][pixel][i], r[c][pixel] = before.c[c][pixel][i];
+                        ASSERT_EQ(reference.c[c][pixel][i], p.match_lut[c][r[c][pixel]]);
+                    }
+                compare_block(f, r, p, expected);
+                ASSERT_EQ(ghosts.luma[i], expected[0]);
+                ASSERT_EQ(ghosts.chroma[i], expected[1]);
+                ASSERT_EQ(ghosts.comparable[i], expected[2]);
+            }
+        }
+}
+
+TEST(Deghost, BoxesHaveRoundedMeansAndGains) {
+    const struct {
+        int radius, gain;
+        bool inverted;
+    } cases[] = {{1, 20, true}, {1, 64, true},  {4, 150, false},
+                 {4, 0, false}, {4, 16, false}, {2, 22, false}};
+    for (const ZelSize size : {ZelSize{1, 1}, {3, 40}, {17, 5}, {70, 33}}) {
+        std::mt19937 random(2);
+        const Image<uint8_t> src =
+            picture_of<uint8_t>(size, [&](int, int) { return random() % 3 ? 0 : random(); });
+        Image<uint8_t> out(size);
+        for (const auto& [radius, gain, inverted] : cases) {
+            ko_qv_box_with_gain(src, radius, gain, inverted, out);
+            const int area = (2 * radius + 1) * (2 * radius + 1);
+            EXPECT_TRUE(out ==
+                        picture_of<uint8_t>(
+                            size,
+                            [&](int x, int y) {
+                                double sum = 0;
+                                for (int j = -radius; j <= radius; ++j)
+                                    for (int i = -radius; i <= radius; ++i) {
+                                        const int sample = src->row(std::clamp(
+                                            y + j, 0, size.height - 1))[std::clamp(x + i, 0, size.width - 1)];
+                                        sum += inverted ? 255 - sample : sample;
+                                    }
+                                const double result =
+                                    std::min(std::nearbyint(std::round(sum / area) * gain / 16), 255.0);
+                                return static_cast<uint8_t>(inverted ? 255 - result : result);
+                            }))
+                << size.width << " " << radius << " " << gain;
+        }
+    }
+}
+
+TEST(Deghost, RowsAreBlendedByTheFormula) {
+    const auto share = [](int a, int b) { return int(std::nearbyint(a * b / 256.0)); };
+    const auto blend = [&](int frame, int matched, int weight) {
+        return std::clamp(frame + share(matched, weight) - share(frame, weight), 0, 255);
+    };
+    for (int width = 2; width < 70; ++width) {
+        std::mt19937 random(width);
+        const auto noise = [&](int, int) { return static_cast<uint8_t>(random()); };
+        const ZelSize size{width, 5}, half{(width + 1) / 2, 3};
+        Nv12Image frame(size), matched(size);
+        frame.luma = picture_of<uint8_t>(size, noise), matched.luma = picture_of<uint8_t>(size, noise);
+        frame.chroma = picture_of<uint8_t>({width / 2 * 2, 2}, noise);
+        matched.chroma = picture_of<uint8_t>({width / 2 * 2, 2}, noise);
+        const Image<uint8_t> luma = picture_of<uint8_t>(half, noise),
+                             chroma = picture_of<uint8_t>(half, noise);
+        const auto weight = [&](int x, int y) {
+            const auto at = [&](int i, int j) {
+                return luma->row(std::min(j, half.height - 1))[std::min(i, half.width - 1)];
+            };
+            const int i = x / 2, j = y / 2;
+            return int(std::nearbyint(
+                (at(i, j) + at(i + x % 2, j) + at(i, j + y % 2) + at(i + x % 2, j + y % 2)) / 4.0));
+        };
+        const Image<uint8_t> expected = picture_of<uint8_t>(size, [&](int x, int y) {
+            return blend(frame.luma->row(y)[x], matched.luma->row(y)[x], weight(x, y));
+        });
+        const Image<uint8_t> colours = picture_of<uint8_t>({width / 2 * 2, 2}, [&](int x, int y) {
+            return blend(frame.chroma->row(y)[x], matched.chroma->row(y)[x], chroma->row(y)[x / 2]);
+        });
+        for (int row = 0; row < 3; ++row) blend_rows(matched, {luma, chroma}, row, frame);
+        EXPECT_TRUE(frame.luma == expected) << width;
+        EXPECT_TRUE(frame.chroma == colours) << width;
+    }
+}
+}

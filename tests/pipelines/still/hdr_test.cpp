@@ -1,0 +1,266 @@
+#include "pipelines/still/hdr.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "bench/support/threads.h"
+#include "core/error.h"
+#include "tests/support/qvf.h"
+#include "tests/support/room.h"
+#include "tests/support/system_folder.h"
+
+namespace {
+constexpr int width = 640, height = 480;
+
+struct Hdr : testing::Test {
+    Hdr() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
+    ~Hdr() { ko_qv_uninit(context); }
+
+    ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) {
+        return ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
+                                 burst.postviews.data(), int(burst.frames.size()), &config);
+    }
+    ko_qv_err compose(const Burst& burst, const HdrTuning& tuning = {}) {
+        ko_qv_hdr hdr(std::make_unique<HdrStages>(), tuning);
+        return compose(burst, &hdr);
+    }
+
+    const SystemFolder folder;
+    ko_qv_context* context;
+    const std::vector<uint16_t> gamma = srgb_table();
+    ko_qv_hdr_runtime_config config{gamma.data(), {}, 1024};
+};
+
+Burst shifted_bracket(double dark, double bright) {
+    return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1),
+                   camera_motion(width, height, bright, -2), 0, 1);
+}
+
+TEST_F(Hdr, ShowsWhatTheReferenceDoesNot) {
+    const Room room(width, height, 3);
+    const Burst burst = shifted_bracket(4, -5);
+    ASSERT_EQ(compose(burst), 0);
+    const RoomMeasures alone = measure(room, burst.frames[1], burst.frames[1]),
+                       composed = measure(room, burst.frames[1], *burst.out);
+    EXPECT_GT(composed.white_detail, alone.white_detail + 0.4);
+    EXPECT_GT(composed.black_detail, alone.black_detail + 0.05);
+    EXPECT_LT(composed.ghost, 0.05);
+    EXPECT_LT(composed.chroma_error, 0.5);
+
+    const std::vector<uint8_t> first = pixels(*burst.out);
+    const ThreadLimit one(1);
+    ASSERT_EQ(compose(burst), 0);
+    EXPECT_EQ(pixels(*burst.out), first);
+}
+
+TEST_F(Hdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
+    const Burst far = shifted_bracket(120, 3);
+    Burst replaced = shifted_bracket(120, 3);
+    replaced.frames[0] = replaced.frames[1];
+    replaced.postviews[0] = replaced.postviews[1];
+    ASSERT_EQ(compose(far), 0);
+    ASSERT_EQ(compose(replaced), 0);
+    EXPECT_EQ(pixels(*far.out), pixels(*replaced.out));
+    EXPECT_EQ(pixels(*far.out_postview), pixels(*replaced.out_postview));
+
+    const Burst both = shifted_bracket(120, -120);
+    ASSERT_EQ(compose(both), KO_QV_ERR_GENERAL);
+    EXPECT_EQ(pixels(*both.out), pixels(both.frames[1]));
+}
+
+TEST_F(Hdr, EqualFramesKeepTheirBrightness) {
+    Burst burst = shifted_bracket(0, 0);
+    for (int i : {0, 2}) burst.frames[i] = burst.frames[1], burst.postviews[i] = burst.postviews[1];
+    ASSERT_EQ(compose(burst), 0);
+    double difference = 0;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            difference += luma_at(*burst.out, x, y) - luma_at(burst.frames[1], x, y);
+    EXPECT_LT(std::abs(difference / (width * height)), 0.5);
+}
+
+// Fails at one stage, by an error of the library's or of the system's.
+struct BrokenStages : HdrStages {
+    explicit BrokenStages(int broken) : broken_stage(broken) {}
+    void pass(int stage) const {
+        if (stage != broken_stage) return;
+        if (stage % 2) throw std::bad_alloc();
+        throw Error(KO_QV_ERR_INTERNAL, "The stage is broken.");
+    }
+    std::array<Histogram, 3> statistics(std::span<const Frame, 3> postviews) override {
+        return pass(0), HdrStages::statistics(postviews);
+    }
+    std::optional<Motion> fit(const FitInput& reference, const FitInput& frame) override {
+        return pass(1), HdrStages::fit(reference, frame);
+    }
+    void warp(Frame frame, const Motion& motion, Nv12<uint8_t> out) override {
+        pass(2), HdrStages::warp(frame, motion, out);
+    }
+    void deghost(Frame reference, const DeghostParams& params, Nv12<uint8_t> frame) override {
+        pass(3), HdrStages::deghost(reference, params, frame);
+    }
+    void fuse_luma(const Exposures& exposures, const LumaBlendSettings& s, Plane<uint8_t> out) override {
+        HdrStages::fuse_luma(exposures, s, out), pass(4);
+    }
+    void blend_chroma(std::span<const Frame, 3> exposures, const ChromaBlendSettings& s,
+                      const GammaCurves& curves, Nv12<uint8_t> picture) override {
+        HdrStages::blend_chroma(exposures, s, curves, picture), pass(5);
+    }
+    int broken_stage;
+};
+
+TEST_F(Hdr, AFailedStageLeavesTheReference) {
+    const Burst burst = shifted_bracket(4, -5);
+    for (int stage = 0; stage < 6; ++stage) {
+        auto stages = std::make_unique<BrokenStages>(stage);
+        BrokenStages& broken = *stages;
+        ko_qv_hdr hdr(std::move(stages), {});
+        std::memset(burst.out_postview->data, 0, burst.out_postview->size);
+        EXPECT_EQ(compose(burst, &hdr), KO_QV_ERR_GENERAL) << stage;
+        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[1])) << stage;
+        EXPECT_NEAR(luma_at(*burst.out_postview, 80, 60), luma_at(burst.postviews[1], 80, 60), 40) << stage;
+        broken.broken_stage = -1;
+        EXPECT_EQ(compose(burst, &hdr), 0) << stage;
+    }
+}
+
+// In a heap block that ends with the last sample, so that the sanitizer sees what lies beyond.
+struct TightFrame {
+    TightFrame(const ko_frame& from, int x0, int y0, int w, int h, int stride)
+        : bytes(size_t(stride) * (h + h / 2 - 1) + w, 0xAA), frame{bytes.data(),         0,      w, h,
+                                                                   ko_frame_format_nv12, stride, 0} {
+        for (int y = 0; y < h; ++y)
+            for (int x = 0; x < w; ++x) bytes[size_t(y) * stride + x] = luma_at(from, x0 + x, y0 + y);
+        for (int y = 0; y < h / 2; ++y)
+            for (int x = 0; x < w / 2 * 2; ++x)
+                bytes[size_t(h + y) * stride + x] = luma_at(from, x0 + x, from.height + y0 / 2 + y);
+    }
+    std::vector<uint8_t> bytes;
+    ko_frame frame;
+};
+
+TEST_F(Hdr, AllSizesAreComposedToTheEdge) {
+    const Burst large = shifted_bracket(0, 0);
+    const struct {
+        int width, height, padding, margin;   // the inputs are larger by `margin`
+    } cases[] = {{600, 400, 0, 0}, {601, 401, 0, 0}, {600, 401, 7, 0}, {599, 400, 13, 20}, {600, 400, 0, 30}};
+    for (const auto& [w, h, padding, margin] : cases) {
+        SCOPED_TRACE(testing::Message() << w << " x " << h << " + " << padding << ", " << margin);
+        const int stride = w + margin + padding;
+        std::vector<TightFrame> inputs;
+        for (const ko_frame& frame : large.frames)
+            inputs.emplace_back(frame, 20 - margin / 4 * 2, 20 - margin / 4 * 2, w + margin, h + margin,
+                                stride);
+        TightFrame out(large.frames[1], 20, 20, w, h, stride), before = out;
+        std::fill(out.bytes.begin(), out.bytes.end(), 0xAA);
+        const ko_frame frames[] = {inputs[0].frame, inputs[1].frame, inputs[2].frame};
+        out.frame.data = out.bytes.data();
+        ASSERT_EQ(
+            ko_qv_hdr_compose(std::make_unique<ko_qv_hdr>(std::make_unique<HdrStages>(), HdrTuning{}).get(),
+                              &out.frame, large.out_postview, frames, large.postviews.data(), 3, &config),
+            0);
+        double error[2]{};   // of colour, in the next 16 columns and in the outermost ones
+        int count[2]{};
+        for (int y = 0; y < h + h / 2; ++y)
+            for (int x = y < h ? w : w / 2 * 2; x < stride && size_t(y) * stride + x < out.bytes.size(); ++x)
+                ASSERT_EQ(out.bytes[size_t(y) * stride + x], 0xAA) << x << ", " << y;
+        for (int y = 0; y < h / 2; ++y)
+            for (int x = 0; x < w / 2 * 2; ++x) {
+                const int luma = before.bytes[size_t(2 * y) * stride + x / 2 * 2];
+                if (luma < 40 || luma > 220) continue;
+                const size_t at = size_t(h + y) * stride + x;
+                const int from_side = std::min(x, w / 2 * 2 - 1 - x);
+                if (from_side >= 32) continue;
+                const bool side = from_side < 16;
+                error[side] += std::abs(out.bytes[at] - before.bytes[at]);
+                ++count[side];
+            }
+        EXPECT_LE(error[1] / count[1], 2 * error[0] / count[0]);
+    }
+}
+
+TEST_F(Hdr, Level0ReturnsTheReference) {
+    HdrTuning off;
+    off.hdr_level = 0;
+    const Burst burst = shifted_bracket(4, -5);
+    ASSERT_EQ(compose(burst, off), 0);
+    EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[1]));
+    EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[1]));
+    Burst unequal = shifted_bracket(0, 0);
+    unequal.frames[1].size += 64;
+    EXPECT_EQ(compose(unequal, off), KO_QV_ERR_DATA);
+}
+
+TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
+    const std::pair<const char*, void (*)(Burst&)> cases[] = {
+        {"two frames", [](Burst& b) { b.frames.pop_back(); }},
+        {"null data", [](Burst& b) { b.frames[2].data = nullptr; }},
+        {"a postview without data", [](Burst& b) { b.postviews[0].data = nullptr; }},
+        {"a smaller input", [](Burst& b) { b.frames[0].width -= 2; }},
+        {"a lower input", [](Burst& b) { b.frames[0].height -= 2; }},
+        {"a block that is too short", [](Burst& b) { b.frames[1].size = width * height; }},
+        {"another format", [](Burst& b) { b.frames[1].format = ko_frame_format_yuv420; }},
+        {"another format of the output", [](Burst& b) { b.out->format = ko_frame_format_yuv420; }},
+        {"a postview of another size", [](Burst& b) { b.postviews[1].width -= 2; }},
+        {"a postview of another format", [](Burst& b) { b.postviews[1].format = ko_frame_format_y8; }},
+        {"a packed postview whose rows overlap",
+         [](Burst& b) { b.postviews[1].format = ko_frame_format_yuv422_packed; }},
+    };
+    for (const auto& [name, spoil] : cases) {
+        Burst burst = shifted_bracket(0, 0);
+        const std::vector<uint8_t> before = pixels(*burst.out);
+        const ko_frame out = *burst.out;
+        spoil(burst);
+        EXPECT_EQ(compose(burst), KO_QV_ERR_ARGUMENT) << name;
+        EXPECT_EQ(pixels(out), before) << name;
+    }
+    const Burst burst = shifted_bracket(0, 0);
+    EXPECT_EQ(compose(burst, nullptr), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(ko_qv_hdr_uninit(nullptr), KO_QV_ERR_ARGUMENT);
+    for (const int target : {1, 2, 3, 4, 7, -1}) {
+        ko_qv_hdr* hdr = reinterpret_cast<ko_qv_hdr*>(1);
+        EXPECT_EQ(ko_qv_hdr_init(&hdr, context, width, height, nullptr, target), KO_QV_ERR_ARGUMENT);
+        EXPECT_EQ(hdr, nullptr);
+    }
+}
+
+TEST_F(Hdr, PackedPostviewsAreConverted) {
+    Burst burst = shifted_bracket(4, -5);
+    ASSERT_EQ(compose(burst), 0);
+    const std::vector<uint8_t> expected = pixels(*burst.out);
+    std::vector<std::vector<uint8_t>> packed;
+    for (ko_frame& p : burst.postviews) {
+        std::vector<uint8_t>& bytes = packed.emplace_back(size_t(2) * p.width * p.height);
+        for (int y = 0; y < p.height; ++y)
+            for (int x = 0; x < p.width; ++x) {
+                uint8_t* const at = &bytes[size_t(2) * (size_t(y) * p.width + x)];
+                at[0] = luma_at(p, x, y);
+                at[1] = luma_at(p, x, p.height + y / 2);
+            }
+        p = {bytes.data(),
+             int(bytes.size()),
+             p.width,
+             p.height,
+             ko_frame_format_yuv422_packed,
+             2 * p.width,
+             0};
+    }
+    ASSERT_EQ(compose(burst), 0);
+    EXPECT_EQ(pixels(*burst.out), expected);
+}
+
+TEST_F(Hdr, TuningIsReadFromItsRecord) {
+    const auto tuned = [](const std::vector<uint8_t>& record) {
+        const auto bytes = qvf({{708, record}});
+        const ko_qv_binary_data container{bytes.data(), uint32_t(bytes.size())};
+        return hdr_tuning_from(&container);
+    };
+    const HdrTuning t = tuned({1, 2, 3, 4, 5, 6, 7, 8, 9, 10});
+    EXPECT_EQ(t.hdr_level, 0x201);
+    EXPECT_EQ(t.dg_luma_thr, 3);
+    EXPECT_EQ(t.luma_highlights, 5);
+    EXPECT_EQ(t.chroma_transient_width, 10);
+    EXPECT_EQ(tuned({0, 0, 3, 4, 5, 6, 7, 8, 9}).hdr_level, 1);   // cut off
+}
+}

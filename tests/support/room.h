@@ -1,0 +1,38 @@
+// A bracket of a room with a sunlit window, a dark corner and a moving ball, and what a good picture of it
+// shows.
+#pragma once
+#include "tests/support/burst.h"
+#include "tests/support/scene.h"
+
+class Room {
+  public:
+    Room(int width, int height, uint32_t seed) : width_(width), height_(height), surfaces_(seed) {}
+
+    // Linear; 1 is white in the middle exposure. `frame` (0 to 2) tells where the ball is.
+    Rgb light(double x, double y, int frame) const;
+    struct Disc {
+        double x, y, radius;
+    };
+    Disc ball(int frame) const { return {width_ * (0.38 + 0.12 * frame), height_ * 0.62, height_ / 14.0}; }
+
+  private:
+    int width_, height_;
+    Surfaces surfaces_;
+};
+
+// Codes from 0 to 1; each stop doubles the light.
+Rgb srgb(Rgb light, double stops = 0);
+// The same curve for a host to hand over: 8-bit codes of 1024 linear values
+std::vector<uint16_t> srgb_table();
+
+// Exposures of -2, 0 and +2 stops, with their postviews. The middle one has no motion.
+Burst bracket(const Room& room, int width, int height, const Homography& dark, const Homography& bright,
+              float noise, uint32_t seed);
+void scale_postviews(Burst& burst);
+
+struct RoomMeasures {
+    double white_detail, black_detail;   // texture shown where the reference is white or black; at most 1
+    double ghost;                        // what is left of the ball where the other frames saw it
+    double chroma_error;                 // mean of U and V
+};
+RoomMeasures measure(const Room& room, const ko_frame& reference, const ko_frame& picture);

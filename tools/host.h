@@ -1,0 +1,43 @@
+// What the modes of qv_compose share.
+#pragma once
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "ko_qv.h"
+#include "tests/support/burst.h"
+#include "tests/support/scene.h"
+
+struct Options {
+    std::string mode, target, tuning, out;
+    int width = 1920, height = 1080, frames = 3, repeat = 1;
+    uint32_t seed = 1;
+    float gain = -1, shake = 0;   // a negative gain: the default
+    std::vector<std::string> pictures;
+};
+
+[[noreturn]] inline void fail(const std::string& sentence) { throw std::runtime_error(sentence); }
+
+inline const ko_qv_library& library = *GetQvLibrary();
+
+Burst frames_of(const Options& options);                // the pictures
+Homography shaken(const Options& options, int frame);   // of the made-up scene
+std::vector<uint8_t> read_file(const std::string& path);
+
+struct Session {
+    ko_qv_env env;
+    ko_qv_context* context = nullptr;
+    Session();   // shows errors
+    ~Session() { library.uninit(context); }
+};
+
+// Where --target points, or its first place if there is none. -1 where the mode doesn't compose.
+int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places);
+// Composes as often as asked for, and prints the status and the median time.
+ko_qv_err timed(const Options& options, const std::function<ko_qv_err()>& compose);
+void write_pictures(const Options& options, const ko_frame& composed, const ko_frame& reference);
+
+// Return what main returns.
+int compose_ull(const Options& options);
+int compose_hdr(const Options& options);
