@@ -26,7 +26,7 @@ Motion turned(double x, double y, double z, double focal) {
 // What a motion may do, at one level
 struct Model {
     Model(const FitSettings& settings, ZelSize size, int level)
-        : kind(settings.model), focal(std::ldexp(settings.focal, -level)) {
+        : kind(settings.model), focal(std::ldexp(settings.focal1, -level)) {
         const Row right{0, 0, 1}, down{0, 0, 0, 0, 0, 1}, turn{0, -1, 0, 1};
         if (kind == MotionModel::translation) {
             parameters = {right, down};
@@ -35,7 +35,7 @@ struct Model {
         } else if (kind == MotionModel::rotation) {
             parameters = {{0, 0, 0, 0, 0, -focal, 0, 1 / focal}, {0, 0, focal, 0, 0, 0, -1 / focal}, turn};
             origin = {(size.width - 1) / 2.0, (size.height - 1) / 2.0};
-            const double zoom = settings.focal / settings.reference_focal;
+            const double zoom = settings.focal1 / settings.focal0;
             start = moved_origin({{zoom, 0, 0, 0, zoom, 0, 0, 0, 1}}, origin, origin);
         } else {
             parameters.resize(kind == MotionModel::affine ? 6 : entries);
@@ -186,7 +186,7 @@ Row solve_robustly(const std::vector<Equation>& equations, const std::vector<Row
     Row solution{};
     std::vector<double> errors(equations.size()), weights(equations.size(), 1.0);
     double cost = HUGE_VAL;
-    for (int pass = 0; pass < settings.reweightings; ++pass) {
+    for (int pass = 0; pass < settings.irls_passes; ++pass) {
         if (pass) {
             std::vector<double> deviations = errors;
             const double centre = median(deviations);
@@ -225,12 +225,12 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
                                       const FitSettings& settings) {
     const ZelSize size = reference.level(0).size(), other = moving.level(0).size();
     const int smallest = moving.levels() - 1;
-    if (settings.points < 400 || settings.points > 1200 || smallest < reference.levels() - 1 ||
+    if (settings.points_wanted < 400 || settings.points_wanted > 1200 || smallest < reference.levels() - 1 ||
         size.width != other.width || size.height != other.height)
         return {};
-    const Range range{settings.darkest, settings.brightest};
+    const SampleRange range{settings.range_low, settings.range_high};
     std::vector<zel::Point> list;
-    if (settings.list_points) list = listed_points(moving.level(smallest), settings.points, range);
+    if (settings.list_points) list = listed_points(moving.level(smallest), settings.points_wanted, range);
 
     Motion motion;
     for (int level = reference.levels() - 1; level >= 0; --level) {
@@ -240,8 +240,8 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
         std::vector<zel::Point> points = list;
         for (zel::Point& p : points)
             p = {std::ldexp(p.x, smallest - level), std::ldexp(p.y, smallest - level)};
-        for (int i = 0; i < (level ? settings.coarse : settings.finest); ++i) {
-            if (!settings.list_points) points = grid_points(here, motion, settings.points, range);
+        for (int i = 0; i < (level ? settings.iterations_coarse : settings.iterations_finest); ++i) {
+            if (!settings.list_points) points = grid_points(here, motion, settings.points_wanted, range);
             const std::vector<Equation> equations = equations_of(here, there, motion, points, model.origin);
             if (equations.size() <= model.parameters.size()) return {};
             const Motion update = model.update(solve_robustly(equations, model.parameters, settings));

@@ -27,7 +27,7 @@ static std::vector<zel::Point> clipped(std::vector<zel::Point> polygon, const ze
 }
 
 std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
-                                    Range range) {
+                                    SampleRange range) {
     const ZelRect frame{0, 0, reference.width, reference.height};
     const zel::Quad seen = zel::mapped(motion.adjugate(), frame);
     const std::vector<zel::Point> overlap = clipped({seen.vertex, seen.vertex + 4}, zel::bounds_of(frame));
@@ -67,7 +67,7 @@ static std::vector<ZelPoint> places_in_square(int side) {
     return places;
 }
 
-std::vector<zel::Point> listed_points(Plane<const uint8_t> picture, int wanted, Range range) {
+std::vector<zel::Point> listed_points(Plane<const uint8_t> picture, int wanted, SampleRange range) {
     constexpr size_t most = 1200;
     const int right = picture.width - 2, bottom = picture.height - 2;
     const double area = std::max(0, right - 2) * double(std::max(0, bottom - 2));

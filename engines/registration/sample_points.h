@@ -5,14 +5,14 @@
 #include "core/view.h"
 #include "engines/registration/motion.h"
 
-struct Range {   // of samples that count
-    int darkest, brightest;
-    bool contains(int sample) const { return sample >= darkest && sample <= brightest; }
+struct SampleRange {   // of those that count
+    int low, high;
+    bool contains(int sample) const { return sample >= low && sample <= high; }
 };
 
 // A grid over what both pictures show, with about as many points as wanted
 std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
-                                    Range range);
+                                    SampleRange range);
 
 // Points spread over a picture: as many as wanted, if so many samples count, and at most 1200
-std::vector<zel::Point> listed_points(Plane<const uint8_t> picture, int wanted, Range range);
+std::vector<zel::Point> listed_points(Plane<const uint8_t> picture, int wanted, SampleRange range);

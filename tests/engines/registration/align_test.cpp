@@ -65,7 +65,7 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
         const ko_qv_align_params records[] = {
             {.estimate = true, .reference_index = 1},
             {.is_reference = true},
-            {.estimate = true, .reference_index = 3, .fit = {.brightest = 250, .list_points = true}}};
+            {.estimate = true, .reference_index = 3, .fit = {.range_high = 250, .list_points = true}}};
         Motion motions[3];
         const bool all_found = ko_qv_alignment_estimation(bracket, records, motions);
         EXPECT_TRUE(all_found || too_far);
@@ -97,7 +97,7 @@ TEST(AlignmentEstimation, WritesWhatIsAskedFor) {
     EXPECT_EQ(motions[1].c[0], 7);
     EXPECT_TRUE(ko_qv_motion_matrix_is_identity(motions[2]));
 
-    records[2].fit.darkest = 256;   // no sample counts
+    records[2].fit.range_low = 256;   // no sample counts
     motions.assign(3, before);
     EXPECT_FALSE(ko_qv_alignment_estimation(pictures, records, motions));
     EXPECT_EQ(motions[0].c[0], 7);

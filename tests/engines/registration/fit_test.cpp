@@ -23,7 +23,7 @@ TEST(Fit, ModelsFindTheirMotions) {
     const struct {
         MotionModel model;
         Motion motion;
-        float reference_focal = focal;
+        float focal0 = focal;
     } cases[] = {
         {MotionModel::translation, {{1, 0, 5.3, 0, 1, -2.6, 0, 0, 1}}},
         {MotionModel::rigid, motion_of(camera_motion(640, 480, 4, -3, 1))},
@@ -38,8 +38,7 @@ TEST(Fit, ModelsFindTheirMotions) {
         const Nv12Image moved = moved_scene(size, motion);
         for (bool list_points : {false, true}) {
             SCOPED_TRACE(testing::Message() << "model " << int(c.model) << (list_points ? ", listed" : ""));
-            const FitSettings settings{
-                .list_points = list_points, .model = c.model, .reference_focal = c.reference_focal};
+            const FitSettings settings{.list_points = list_points, .model = c.model, .focal0 = c.focal0};
             const auto found = ko_qv_fit_model(Pyramid(reference.luma, 3), Pyramid(moved.luma, 3), settings);
             ASSERT_TRUE(found);
             EXPECT_LT(corner_error(size, *found, c.motion), 0.2);
@@ -51,10 +50,10 @@ TEST(Fit, ModelsFindTheirMotions) {
 TEST(Fit, FailsWithoutPointsOrLevels) {
     const Nv12Image picture = moved_scene(size, identity), smaller = moved_scene({638, 480}, identity);
     const Pyramid reference(picture.luma, 3);
-    const FitSettings refused[] = {{.points = 399},
-                                   {.points = 1201},
-                                   {.darkest = 200, .brightest = 100},
-                                   {.darkest = 200, .brightest = 100, .list_points = true}};
+    const FitSettings refused[] = {{.points_wanted = 399},
+                                   {.points_wanted = 1201},
+                                   {.range_low = 200, .range_high = 100},
+                                   {.range_low = 200, .range_high = 100, .list_points = true}};
     EXPECT_TRUE(ko_qv_fit_model(reference, reference));
     for (const FitSettings& settings : refused) EXPECT_FALSE(ko_qv_fit_model(reference, reference, settings));
     EXPECT_FALSE(ko_qv_fit_model(reference, Pyramid(picture.luma, 2)));
