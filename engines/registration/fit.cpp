@@ -5,11 +5,59 @@
 #include <cmath>
 #include <vector>
 
+#include "engines/registration/sample_points.h"
 #include "platform/parallel.h"
 
 namespace {
-constexpr int parameters = 8;   // of a perspective motion, whose last entry is 1
-using Row = std::array<double, parameters>;
+// Changes of a motion's first 8 entries, whose last one is 1
+constexpr int entries = 8;
+using Row = std::array<double, entries>;
+
+// A camera that turns by a vector's length about its direction
+Motion turned(double x, double y, double z, double focal) {
+    const double angle = std::sqrt(x * x + y * y + z * z);
+    const double s = angle > 0 ? std::sin(angle / 2) / angle : 0.5, q0 = std::cos(angle / 2);
+    const double q1 = x * s, q2 = y * s, q3 = z * s;
+    return {{1 - 2 * (q2 * q2 + q3 * q3), 2 * (q1 * q2 - q0 * q3), 2 * (q1 * q3 + q0 * q2) * focal,
+             2 * (q1 * q2 + q0 * q3), 1 - 2 * (q1 * q1 + q3 * q3), 2 * (q2 * q3 - q0 * q1) * focal,
+             2 * (q1 * q3 - q0 * q2) / focal, 2 * (q2 * q3 + q0 * q1) / focal, 1 - 2 * (q1 * q1 + q2 * q2)}};
+}
+
+// What a motion may do, at one level
+struct Model {
+    Model(const FitSettings& settings, ZelSize size, int level)
+        : kind(settings.model), focal(std::ldexp(settings.focal1, -level)) {
+        const Row right{0, 0, 1}, down{0, 0, 0, 0, 0, 1}, turn{0, -1, 0, 1};
+        if (kind == MotionModel::translation) {
+            parameters = {right, down};
+        } else if (kind == MotionModel::rigid) {
+            parameters = {right, down, turn};
+        } else if (kind == MotionModel::rotation) {
+            parameters = {{0, 0, 0, 0, 0, -focal, 0, 1 / focal}, {0, 0, focal, 0, 0, 0, -1 / focal}, turn};
+            origin = {(size.width - 1) / 2.0, (size.height - 1) / 2.0};
+            const double zoom = settings.focal1 / settings.focal0;
+            start = moved_origin({{zoom, 0, 0, 0, zoom, 0, 0, 0, 1}}, origin, origin);
+        } else {
+            parameters.resize(kind == MotionModel::affine ? 6 : entries);
+            for (size_t i = 0; i < parameters.size(); ++i) parameters[i][i] = 1;
+        }
+    }
+
+    Motion update(const Row& d) const {
+        if (kind == MotionModel::rotation)
+            return moved_origin(turned(d[7] * focal, -d[6] * focal, d[3], focal), origin, origin);
+        if (kind == MotionModel::rigid) return moved_origin(turned(0, 0, d[3], 1), {0, 0}, {d[2], d[5]});
+        return {{1 + d[0], d[1], d[2], d[3], 1 + d[4], d[5], d[6], d[7], 1}};
+    }
+
+    MotionModel kind;
+    double focal;
+    std::vector<Row> parameters;   // each as a change of all entries
+    // A camera turns about the middle. The others do without: seen from a corner, a lost fit goes so far
+    // astray that it is noticed.
+    zel::Point origin{0, 0};
+    Motion start = no_motion;
+};
 
 // Smoothed value and slopes at a point, in units of 1/128 of a code
 struct Patch {
@@ -61,53 +109,9 @@ struct Equation {
     double difference;
 };
 
-std::vector<zel::Point> clipped(std::vector<zel::Point> polygon, const zel::Bounds& bounds) {
-    const struct {
-        double zel::Point::*axis;
-        double limit, sign;
-    } sides[] = {{&zel::Point::x, bounds.left, 1},
-                 {&zel::Point::x, bounds.right, -1},
-                 {&zel::Point::y, bounds.top, 1},
-                 {&zel::Point::y, bounds.bottom, -1}};
-    for (const auto& side : sides) {
-        std::vector<zel::Point> kept;
-        const auto inside = [&](zel::Point p) { return (p.*side.axis - side.limit) * side.sign; };
-        for (size_t i = 0; i < polygon.size(); ++i) {
-            const zel::Point a = polygon[i], b = polygon[(i + 1) % polygon.size()];
-            const double da = inside(a), db = inside(b);
-            if (da >= 0) kept.push_back(a);
-            if ((da > 0 && db < 0) || (da < 0 && db > 0))
-                kept.push_back({a.x + (b.x - a.x) * da / (da - db), a.y + (b.y - a.y) * da / (da - db)});
-        }
-        polygon = std::move(kept);
-    }
-    return polygon;
-}
-
-// A grid over what both pictures show
-std::vector<zel::Point> sample_points(Plane<const uint8_t> reference, const Motion& motion,
-                                      const FitSettings& settings) {
-    const ZelRect frame{0, 0, reference.width, reference.height};
-    const zel::Quad seen = zel::mapped(motion.adjugate(), frame);
-    const std::vector<zel::Point> overlap = clipped({seen.vertex, seen.vertex + 4}, zel::bounds_of(frame));
-    double area = 0, left = reference.width, right = 0, top = reference.height, bottom = 0;
-    for (size_t i = 0; i < overlap.size(); ++i) {
-        const zel::Point a = overlap[i], b = overlap[(i + 1) % overlap.size()];
-        area += (a.x * b.y - b.x * a.y) / 2;
-        left = std::min(left, a.x), right = std::max(right, a.x);
-        top = std::min(top, a.y), bottom = std::max(bottom, a.y);
-    }
-    const int step = std::max(1, static_cast<int>(std::sqrt(std::abs(area) / settings.points)));
-    std::vector<zel::Point> points;
-    for (int y = std::max(int(top), 2) + 1; y < std::min(int(bottom), reference.height - 2) - 1; y += step)
-        for (int x = std::max(int(left), 2) + 1; x < std::min(int(right), reference.width - 2) - 1; x += step)
-            if (reference.row(y)[x] >= settings.darkest && reference.row(y)[x] <= settings.brightest)
-                points.push_back({double(x), double(y)});
-    return points;
-}
-
 std::vector<Equation> equations_of(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
-                                   const Motion& motion, const std::vector<zel::Point>& points) {
+                                   const Motion& motion, const std::vector<zel::Point>& points,
+                                   zel::Point origin) {
     std::vector<std::optional<Equation>> all(points.size());
     constexpr int share = 32;
     parallel_for(static_cast<int>((points.size() + share - 1) / share), [&](int part) {
@@ -118,7 +122,7 @@ std::vector<Equation> equations_of(Plane<const uint8_t> reference, Plane<const u
             const Patch here = measure(reference.row(y - 2) + x - 2, reference.stride);
             const double dx = (here.dx + there->dx) * 0.5, dy = (here.dy + there->dy) * 0.5,
                          error = there->value - here.value;
-            const double X = x, Y = y;
+            const double X = x - origin.x, Y = y - origin.y;
             all[i] = {{dx * X, dx * Y, dx, dy * X, dy * Y, dy, -dx * X * X - dy * X * Y + X * error,
                        -dx * X * Y - dy * Y * Y + Y * error},
                       -error};
@@ -131,31 +135,42 @@ std::vector<Equation> equations_of(Plane<const uint8_t> reference, Plane<const u
 }
 
 // Weighted least squares; nothing if the points don't settle all parameters.
-std::optional<Row> solve(const std::vector<Equation>& equations, const std::vector<double>& weights) {
-    double m[parameters][parameters + 1] = {};
+std::optional<Row> solve(const std::vector<Equation>& equations, const std::vector<double>& weights,
+                         const std::vector<Row>& parameters) {
+    double sums[entries][entries + 1] = {};
     for (size_t i = 0; i < equations.size(); ++i)
-        for (int row = 0; row < parameters; ++row) {
+        for (int row = 0; row < entries; ++row) {
             const double weighted = equations[i].slopes[row] * weights[i];
-            for (int column = 0; column < parameters; ++column)
-                m[row][column] += weighted * equations[i].slopes[column];
-            m[row][parameters] += weighted * equations[i].difference;
+            for (int column = 0; column < entries; ++column)
+                sums[row][column] += weighted * equations[i].slopes[column];
+            sums[row][entries] += weighted * equations[i].difference;
+        }
+    const int count = static_cast<int>(parameters.size());
+    double m[entries][entries + 1] = {};   // the same for the parameters
+    for (int a = 0; a < count; ++a)
+        for (int row = 0; row < entries; ++row) {
+            for (int b = 0; b < count; ++b)
+                for (int column = 0; column < entries; ++column)
+                    m[a][b] += parameters[a][row] * parameters[b][column] * sums[row][column];
+            m[a][count] += parameters[a][row] * sums[row][entries];
         }
     Row scale;   // parameters of very different size become comparable
-    for (int i = 0; i < parameters; ++i) scale[i] = m[i][i] > 0 ? 1 / std::sqrt(m[i][i]) : 0;
-    for (int row = 0; row < parameters; ++row) {
-        for (int column = 0; column < parameters; ++column) m[row][column] *= scale[row] * scale[column];
-        m[row][parameters] *= scale[row];
+    for (int i = 0; i < count; ++i) scale[i] = m[i][i] > 0 ? 1 / std::sqrt(m[i][i]) : 0;
+    for (int row = 0; row < count; ++row) {
+        for (int column = 0; column < count; ++column) m[row][column] *= scale[row] * scale[column];
+        m[row][count] *= scale[row];
     }
-    for (int i = 0; i < parameters; ++i) {   // symmetric and positive: no pivots needed
+    for (int i = 0; i < count; ++i) {   // symmetric and positive: no pivots needed
         if (!(m[i][i] > 1e-12)) return {};
-        for (int row = 0; row < parameters; ++row) {
+        for (int row = 0; row < count; ++row) {
             if (row == i) continue;
             const double factor = m[row][i] / m[i][i];
-            for (int column = i; column <= parameters; ++column) m[row][column] -= factor * m[i][column];
+            for (int column = i; column <= count; ++column) m[row][column] -= factor * m[i][column];
         }
     }
-    Row solution;
-    for (int i = 0; i < parameters; ++i) solution[i] = m[i][parameters] / m[i][i] * scale[i];
+    Row solution{};
+    for (int i = 0; i < count; ++i)
+        for (int k = 0; k < entries; ++k) solution[k] += m[i][count] / m[i][i] * scale[i] * parameters[i][k];
     return solution;
 }
 
@@ -166,34 +181,32 @@ double median(std::vector<double>& values) {
 }
 
 // Solves again and again, each time with less weight for the points that fit badly.
-Row solve_robustly(const std::vector<Equation>& equations, int passes) {
+Row solve_robustly(const std::vector<Equation>& equations, const std::vector<Row>& parameters,
+                   const FitSettings& settings) {
     Row solution{};
     std::vector<double> errors(equations.size()), weights(equations.size(), 1.0);
     double cost = HUGE_VAL;
-    for (int pass = 0; pass < passes; ++pass) {
+    for (int pass = 0; pass < settings.irls_passes; ++pass) {
         if (pass) {
             std::vector<double> deviations = errors;
             const double centre = median(deviations);
             for (double& deviation : deviations) deviation = std::abs(deviation - centre);
             const double sigma = 1.4826 * median(deviations);
             if (!(sigma > 0)) break;
-            for (size_t i = 0; i < errors.size(); ++i) {
-                const double u = errors[i] / (4.6851 * sigma);
-                weights[i] = std::abs(u) < 1 ? (u * u - 1) * (u * u - 1) : 0;
-            }
+            for (size_t i = 0; i < errors.size(); ++i) weights[i] = settings.weight(errors[i], sigma);
         }
-        const std::optional<Row> next = solve(equations, weights);
+        const std::optional<Row> next = solve(equations, weights, parameters);
         if (!next) break;
         double weighted = 0, all_weights = 0, change = 0, size = 0;
         for (size_t i = 0; i < equations.size(); ++i) {
             errors[i] = equations[i].difference;
-            for (int k = 0; k < parameters; ++k) errors[i] -= equations[i].slopes[k] * (*next)[k];
+            for (int k = 0; k < entries; ++k) errors[i] -= equations[i].slopes[k] * (*next)[k];
             weighted += weights[i] * errors[i] * errors[i];
             all_weights += weights[i];
         }
         if (weighted / all_weights > cost && pass > 1) break;   // it was better before
         cost = weighted / all_weights;
-        for (int k = 0; k < parameters; ++k) {
+        for (int k = 0; k < entries; ++k) {
             change += ((*next)[k] - solution[k]) * ((*next)[k] - solution[k]);
             size += (*next)[k] * (*next)[k];
         }
@@ -210,20 +223,33 @@ bool is_possible(const Motion& motion, ZelSize frame) {
 
 std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& moving,
                                       const FitSettings& settings) {
-    Motion motion = no_motion;
+    const ZelSize size = reference.level(0).size(), other = moving.level(0).size();
+    const int smallest = moving.levels() - 1;
+    if (settings.points_wanted < 400 || settings.points_wanted > 1200 || smallest < reference.levels() - 1 ||
+        size.width != other.width || size.height != other.height)
+        return {};
+    const SampleRange range{settings.range_low, settings.range_high};
+    std::vector<zel::Point> list;
+    if (settings.list_points) list = listed_points(moving.level(smallest), settings.points_wanted, range);
+
+    Motion motion;
     for (int level = reference.levels() - 1; level >= 0; --level) {
         const Plane<const uint8_t> here = reference.level(level), there = moving.level(level);
-        for (int i = 0; i < (level ? settings.coarse : settings.finest); ++i) {
-            const std::vector<Equation> equations =
-                equations_of(here, there, motion, sample_points(here, motion, settings));
-            if (equations.size() <= parameters) return {};
-            const Row d = solve_robustly(equations, settings.reweightings);
-            const Motion update{{1 + d[0], d[1], d[2], d[3], 1 + d[4], d[5], d[6], d[7], 1}};
+        const Model model(settings, here.size(), level);
+        if (level == reference.levels() - 1) motion = model.start;
+        std::vector<zel::Point> points = list;
+        for (zel::Point& p : points)
+            p = {std::ldexp(p.x, smallest - level), std::ldexp(p.y, smallest - level)};
+        for (int i = 0; i < (level ? settings.iterations_coarse : settings.iterations_finest); ++i) {
+            if (!settings.list_points) points = grid_points(here, motion, settings.points_wanted, range);
+            const std::vector<Equation> equations = equations_of(here, there, motion, points, model.origin);
+            if (equations.size() <= model.parameters.size()) return {};
+            const Motion update = model.update(solve_robustly(equations, model.parameters, settings));
             Motion next = update * motion;
             for (double& value : next.c) value /= next.c[8];
             if (!is_possible(next, here.size())) {
                 if (!level) return {};
-                motion = no_motion;   // a finer level may do better
+                motion = model.start;   // a finer level may do better
                 break;
             }
             motion = next;

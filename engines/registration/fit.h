@@ -4,15 +4,30 @@
 
 #include "engines/registration/motion.h"
 #include "engines/registration/pyramid.h"
+#include "engines/registration/weights.h"
 
-struct FitSettings {
-    int points = 800;                   // compared at each level
-    int reweightings = 5;               // of the points, in each iteration
-    int finest = 5, coarse = 3;         // iterations at the first level and at the others
-    int darkest = 0, brightest = 255;   // samples of the reference that count
+enum class MotionModel {
+    affine,
+    rigid,   // shifted and turned
+    translation,
+    perspective,
+    rotation   // of the camera
 };
 
-// None where the pictures don't tell. It may still be wrong: test it with ko_qv_warp_exceeds_envelope. Both
-// pyramids have the same levels.
+struct FitSettings {
+    int points_wanted = 800;   // to compare at each level, 400 to 1200
+    int irls_passes = 5;       // solutions in each iteration, the points weighted anew
+    int iterations_finest = 5, iterations_coarse = 3;   // at the first level and at the others
+    int range_low = 0, range_high = 255;   // samples that count: of the reference, or those that are listed
+    // Compares the same points throughout, listed at the smallest level of the moving picture, which may have
+    // more levels than the reference. Otherwise each iteration has a new grid.
+    bool list_points = false;
+    MotionModel model = MotionModel::perspective;
+    ko_qv_fit_weight_fn weight = ko_qv_fit_weight_tukey;
+    float focal0 = 3135.44f, focal1 = 3135.44f;   // of the reference and the other, in pixels; for rotations
+};
+
+// None where the pictures don't tell, or the settings are out of range. It may still be wrong: test it with
+// ko_qv_warp_exceeds_envelope. The moving pyramid has at least the levels of the reference.
 std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& moving,
                                       const FitSettings& settings = {});

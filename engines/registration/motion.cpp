@@ -28,3 +28,10 @@ bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {
     return !(keeps(0, 0, 0, 2 * margin.y) && keeps(w, 0, 0, 2 * margin.y) && keeps(0, h, h, bottom) &&
              keeps(w, h, h, bottom));
 }
+
+PaddedFrame ko_qv_warp_envelope_size(ZelSize frame) {
+    const auto whole = [](int length, int block) { return (length + block - 1) / block * block; };
+    const Envelope envelope(frame);
+    const ZelPoint margin{whole(static_cast<int>(envelope.x), 64), whole(static_cast<int>(envelope.y), 32)};
+    return {{whole(frame.width, 128) + 2 * margin.x, whole(frame.height, 64) + 2 * margin.y}, margin};
+}

@@ -1,10 +1,13 @@
 // How a frame moved against its reference.
 #pragma once
+#include <algorithm>
+
 #include "zel/warp/geometry.h"
 
 // Takes a point of the reference to where the other frame shows it.
 using Motion = zel::Transform;
 inline constexpr Motion no_motion{{1, 0, 0, 0, 1, 0, 0, 0, 1}};
+inline bool ko_qv_motion_matrix_is_identity(const Motion& m) { return std::equal(m.c, m.c + 9, no_motion.c); }
 
 // Between planes whose pictures begin at `from` and `to` instead of 0, 0
 Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to);
@@ -18,3 +21,10 @@ struct Envelope {
 };
 // Whether a motion takes a corner further than that, or is none. Frames below 77 lines always exceed theirs.
 bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion);
+
+// The frame of a device, which works on blocks of 128x64 pixels: the picture lies in it at `margin`.
+struct PaddedFrame {
+    ZelSize size;
+    ZelPoint margin;
+};
+PaddedFrame ko_qv_warp_envelope_size(ZelSize frame);

@@ -1,36 +1,84 @@
 #include "engines/registration/pyramid.h"
 
 #include <algorithm>
+#include <bit>
 
+#include "core/convert.h"
 #include "core/error.h"
 #include "platform/parallel.h"
 
 void ko_qv_downscale_2x(Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    const int last = src.width - 1;
     parallel_for(dst.height, [&](int y) {
-        // Beside the edge, the two samples that are there.
         const uint8_t *const above = src.row(std::max(2 * y - 1, 0)), *const row = src.row(2 * y),
                              *const below = src.row(std::min(2 * y + 1, src.height - 1));
-        const auto across = [](const uint8_t* r, int x) {
-            return (r[2 * x - 1] + 2 * r[2 * x] + r[2 * x + 1]) >> 2;
+        const auto down = [&](const auto& across) {   // the first row has none above it
+            return y ? (across(above) + 2 * across(row) + across(below)) >> 2
+                     : (across(row) + across(below)) >> 1;
         };
-        const auto at_edge = [&](const uint8_t* r) { return (r[0] + r[std::min(1, src.width - 1)]) >> 1; };
         uint8_t* const to = dst.row(y);
-        if (y == 0) {
-            for (int x = 1; x < dst.width; ++x) to[x] = (across(row, x) + across(below, x)) >> 1;
-            to[0] = (at_edge(row) + at_edge(below)) >> 1;
-        } else {
-            for (int x = 1; x < dst.width; ++x)
-                to[x] = (across(above, x) + 2 * across(row, x) + across(below, x)) >> 2;
-            to[0] = (at_edge(above) + 2 * at_edge(row) + at_edge(below)) >> 2;
-        }
+        to[0] = down([&](const uint8_t* r) { return (r[0] + r[std::min(1, last)]) >> 1; });
+        for (int x = 1; x < src.width / 2; ++x)
+            to[x] = down([=](const uint8_t* r) { return (r[2 * x - 1] + 2 * r[2 * x] + r[2 * x + 1]) >> 2; });
+        if (dst.width > std::max(src.width / 2, 1))
+            to[dst.width - 1] = down([&](const uint8_t* r) { return (r[last - 1] + 3 * r[last]) >> 2; });
     });
 }
 
-Pyramid::Pyramid(Plane<const uint8_t> picture, int levels) : picture_(picture) {
-    require(levels >= 1 && levels <= 16, "Invalid argument - 'depth'.");
+PyramidLayout pyramid_layout(ZelSize picture, int levels, PyramidPlacement placement) {
+    static constexpr struct {
+        int rounding, alignment;
+        int first, last;   // levels that lie to the right of the one before; the others lie below it
+    } rules[] = {{0, 32, 2, 2}, {1, 64, 2, 3}, {1, 1, 3, 16}};
+    const auto [rounding, alignment, first, last] = rules[static_cast<int>(placement)];
+    const bool with_picture = placement == PyramidPlacement::packed;
+    ZelRect level{0, with_picture ? 0 : -picture.height, picture.width, picture.height};
+    PyramidLayout layout{{}, with_picture ? picture : ZelSize{}};
     for (int i = 1; i < levels; ++i) {
-        const Plane<const uint8_t> larger = level(i - 1);
-        smaller_.emplace_back(ZelSize{larger.width / 2, larger.height / 2});
-        ko_qv_downscale_2x(larger, smaller_.back());
+        if (i >= first && i <= last)
+            level.x = (level.x + level.width + alignment - 1) / alignment * alignment;
+        else
+            level.y += level.height;
+        level.width = (level.width + rounding) / 2;
+        level.height = (level.height + rounding) / 2;
+        layout.levels.push_back(level);
+        layout.buffer.width = std::max(layout.buffer.width, level.x + level.width);
+        layout.buffer.height = std::max(layout.buffer.height, level.y + level.height);
+    }
+    layout.buffer.width = (layout.buffer.width + alignment - 1) / alignment * alignment;
+    return layout;
+}
+
+int ko_qv_pyr_get_depth(ZelSize picture) {
+    return std::bit_width(static_cast<uint32_t>(std::min(picture.width, picture.height))) - 1;
+}
+
+static Plane<uint8_t> part(Plane<uint8_t> plane, ZelRect r) {
+    return {plane.row(r.y) + r.x, r.width, r.height, plane.stride};
+}
+
+void ko_qv_build_multires_pyramid(Plane<const uint8_t> picture, int levels, Plane<uint8_t> frame) {
+    require(levels >= 1 && levels <= 16, "Invalid argument - 'depth'.");
+    const PyramidLayout layout = pyramid_layout(picture.size(), levels, PyramidPlacement::packed);
+    for (const ZelRect& level : layout.levels)
+        require(level.x + level.width <= frame.width && level.y + level.height <= frame.height,
+                "The frame has no room for the pyramid.");
+    Plane<uint8_t> larger = part(frame, {0, 0, picture.width, picture.height});
+    copy(picture, larger);
+    for (const ZelRect& level : layout.levels) {
+        if (!level.width || !level.height) break;
+        ko_qv_downscale_2x(larger, part(frame, level));
+        larger = part(frame, level);
+    }
+}
+
+Pyramid::Pyramid(Plane<const uint8_t> picture, int levels) : levels_{picture} {
+    require(levels >= 1 && levels <= 16, "Invalid argument - 'depth'.");
+    if (levels == 1) return;
+    const PyramidLayout layout = pyramid_layout(picture.size(), levels, PyramidPlacement::compact);
+    smaller_ = Image<uint8_t>(layout.buffer);
+    for (const ZelRect& level : layout.levels) {
+        ko_qv_downscale_2x(levels_.back(), part(smaller_, level));
+        levels_.push_back(part(smaller_, level));
     }
 }

@@ -1,27 +1,13 @@
 // Puts hand-held frames on top of each other.
 #pragma once
 #include <span>
-#include <vector>
 
-#include "core/view.h"
-#include "engines/registration/motion.h"
-#include "engines/registration/pyramid.h"
+#include "engines/registration/align.h"
+#include "engines/registration/warp_host.h"
 
-// The motion of a frame against the reference, from their luma. `exceeds_envelope` where it can't be trusted;
-// it is no motion where nothing was found.
-struct GlobalMotion {
-    Motion motion;
-    bool exceeds_envelope;
-};
-Pyramid reference_pyramid(Plane<const uint8_t> luma);
-GlobalMotion ko_qv_global_me(const Pyramid& reference, Plane<const uint8_t> frame);
-
-// Writes `dst` as the reference would show it. What the frame doesn't show repeats its edges.
-void ko_qv_warp_host(Nv12<const uint8_t> src, const Motion& motion, Nv12<uint8_t> dst);
-
-// Both at once, for one frame; false, and nothing written, where it moved too far.
+// Writes `dst` as the reference would show the frame; false, and nothing written, where it moved too far.
 bool put_onto(const Pyramid& reference, Nv12<const uint8_t> frame, Nv12<uint8_t> dst);
 
-// Warps all frames but the base onto the base, in place. Flags those that moved too far, which stay as they
-// are.
-std::vector<bool> ko_qv_image_registration(std::span<const Nv12<uint8_t>> frames, int base);
+// Warps all frames but the base onto the base, in place. Sets the flags of those that stay as they are: they
+// moved too far, or there was no memory for them, which is an error once the others are done.
+void ko_qv_image_registration(std::span<const Yuv<uint8_t>> frames, int base, std::span<int32_t> flags);

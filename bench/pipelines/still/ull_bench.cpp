@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
-#include "bench/support/threads.h"
 #include "tests/support/burst.h"
 #include "tests/support/scene.h"
+#include "bench/support/threads.h"
 
 // Three noisy frames become one. Arguments: width, height, threads (0: all).
 static void ull(benchmark::State& state) {

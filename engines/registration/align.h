@@ -1,0 +1,24 @@
+// How frames moved against a reference, from their luma.
+#pragma once
+#include <span>
+
+#include "engines/registration/fit.h"
+
+// For a bracket, whose pictures were given equal distributions of brightness: what to find out about each one
+struct ko_qv_align_params {
+    bool is_reference = false;   // it didn't move
+    bool estimate = false;
+    int reference_index = 0;   // the picture that it moved against
+    FitSettings fit = {};
+};
+// Writes the motions that are asked for. False, and nothing written, where one of them isn't found.
+bool ko_qv_alignment_estimation(std::span<const Pyramid> pictures,
+                                std::span<const ko_qv_align_params> records, std::span<Motion> motions);
+
+// For a burst. `exceeds_envelope` where a motion can't be trusted; it is no motion where nothing was found.
+struct GlobalMotion {
+    Motion motion;
+    bool exceeds_envelope;
+};
+Pyramid reference_pyramid(Plane<const uint8_t> luma);
+GlobalMotion ko_qv_global_me(const Pyramid& reference, Plane<const uint8_t> frame);

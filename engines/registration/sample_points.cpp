@@ -1,0 +1,86 @@
+#include "engines/registration/sample_points.h"
+
+#include <algorithm>
+#include <cmath>
+
+static std::vector<zel::Point> clipped(std::vector<zel::Point> polygon, const zel::Bounds& bounds) {
+    const struct {
+        double zel::Point::*axis;
+        double limit, sign;
+    } sides[] = {{&zel::Point::x, bounds.left, 1},
+                 {&zel::Point::x, bounds.right, -1},
+                 {&zel::Point::y, bounds.top, 1},
+                 {&zel::Point::y, bounds.bottom, -1}};
+    for (const auto& side : sides) {
+        std::vector<zel::Point> kept;
+        const auto inside = [&](zel::Point p) { return (p.*side.axis - side.limit) * side.sign; };
+        for (size_t i = 0; i < polygon.size(); ++i) {
+            const zel::Point a = polygon[i], b = polygon[(i + 1) % polygon.size()];
+            const double da = inside(a), db = inside(b);
+            if (da >= 0) kept.push_back(a);
+            if ((da > 0 && db < 0) || (da < 0 && db > 0))
+                kept.push_back({a.x + (b.x - a.x) * da / (da - db), a.y + (b.y - a.y) * da / (da - db)});
+        }
+        polygon = std::move(kept);
+    }
+    return polygon;
+}
+
+std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
+                                    SampleRange range) {
+    const ZelRect frame{0, 0, reference.width, reference.height};
+    const zel::Quad seen = zel::mapped(motion.adjugate(), frame);
+    const std::vector<zel::Point> overlap = clipped({seen.vertex, seen.vertex + 4}, zel::bounds_of(frame));
+    double area = 0, left = reference.width, right = 0, top = reference.height, bottom = 0;
+    for (size_t i = 0; i < overlap.size(); ++i) {
+        const zel::Point a = overlap[i], b = overlap[(i + 1) % overlap.size()];
+        area += (a.x * b.y - b.x * a.y) / 2;
+        left = std::min(left, a.x), right = std::max(right, a.x);
+        top = std::min(top, a.y), bottom = std::max(bottom, a.y);
+    }
+    const int step = std::max(1, static_cast<int>(std::sqrt(std::abs(area) / wanted)));
+    std::vector<zel::Point> points;
+    for (int y = std::max(int(top), 2) + 1; y < std::min(int(bottom), reference.height - 2) - 1; y += step)
+        for (int x = std::max(int(left), 2) + 1; x < std::min(int(right), reference.width - 2) - 1; x += step)
+            if (range.contains(reference.row(y)[x])) points.push_back({double(x), double(y)});
+    return points;
+}
+
+// Places in a square of a grid, so that the first few spread over it
+static std::vector<ZelPoint> places_in_square(int side) {
+    if (side == 3) return {{0, 0}, {1, 1}, {2, 2}, {1, 2}, {2, 1}, {1, 0}, {0, 1}, {2, 0}, {0, 2}};
+    std::vector<ZelPoint> places{{0, 0}};
+    const auto add = [&](int x, int y) {
+        const auto same = [&](ZelPoint p) { return p.x == x && p.y == y; };
+        if (x < side && y < side && std::none_of(places.begin(), places.end(), same))
+            places.push_back({x, y});
+    };
+    constexpr size_t enough = 10;
+    for (int gap = side, half = side / 2; half > 0 && places.size() < enough; gap = half, half /= 2) {
+        for (int y = half; y < side; y += gap)
+            for (int x = half; x < side; x += gap) add(x, y);
+        for (int y = half; y < side; y += gap)
+            for (int x = half; x < side; x += gap)
+                add(x, y - half), add(x + half, y), add(x, y + half), add(x - half, y);
+    }
+    places.resize(std::min(places.size(), enough));
+    return places;
+}
+
+std::vector<zel::Point> listed_points(Plane<const uint8_t> picture, int wanted, SampleRange range) {
+    constexpr size_t most = 1200;
+    const int right = picture.width - 2, bottom = picture.height - 2;
+    const double area = std::max(0, right - 2) * double(std::max(0, bottom - 2));
+    const int side = std::max(1, static_cast<int>(std::sqrt(area / wanted) + 0.5));
+    std::vector<zel::Point> points;
+    bool first = true;   // it is completed
+    for (const ZelPoint place : places_in_square(side)) {
+        for (int y = place.y + 2; y < bottom; y += side)
+            for (int x = place.x + 2; x < right; x += side) {
+                if (points.size() >= (first ? most : size_t(wanted))) return points;
+                if (range.contains(picture.row(y)[x])) points.push_back({double(x), double(y)});
+            }
+        first = false;
+    }
+    return points;
+}

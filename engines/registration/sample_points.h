@@ -1,0 +1,18 @@
+// Where pictures are compared to find a motion. All points are whole numbers, at least 2 from the edge.
+#pragma once
+#include <vector>
+
+#include "core/view.h"
+#include "engines/registration/motion.h"
+
+struct SampleRange {   // of those that count
+    int low, high;
+    bool contains(int sample) const { return sample >= low && sample <= high; }
+};
+
+// A grid over what both pictures show, with about as many points as wanted
+std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
+                                    SampleRange range);
+
+// Points spread over a picture: as many as wanted, if so many samples count, and at most 1200
+std::vector<zel::Point> listed_points(Plane<const uint8_t> picture, int wanted, SampleRange range);

@@ -1,0 +1,73 @@
+#include "engines/registration/warp_host.h"
+
+#include <algorithm>
+
+#include "core/error.h"
+#include "core/image.h"
+#include "platform/parallel.h"
+#include "zel/image/copy_convert/operations.h"
+#include "zel/warp/operations.h"
+
+void ko_qv_warp_plane_parallel(Plane<const uint8_t> src, const Motion& motion, Plane<uint8_t> dst,
+                               ZelPoint origin) {
+    const Motion from = moved_origin(motion, {0, 0}, {double(origin.x), double(origin.y)});
+    double coefficients[3][3];
+    std::copy_n(from.c, 9, &coefficients[0][0]);
+    const bool affine = from.c[6] == 0 && from.c[7] == 0 && from.c[8] == 1;
+    const auto warp = affine ? zelImgWarpAffine_8u_c1 : zelImgWarpPerspective_8u_c1;
+    constexpr int band = 32;
+    parallel_for((dst.height + band - 1) / band, [&](int i) {
+        const ZelRect rows{0, i * band, dst.width, std::min(band, dst.height - i * band)};
+        check(warp(src.data, src.size(), src.stride, {0, 0, src.width, src.height}, dst.data, dst.stride,
+                   rows, coefficients, zelInterLinear));
+    });
+}
+
+namespace {
+// What it takes to warp the samples of one kind
+struct Work {
+    Image<uint8_t> padded;   // the source, its edges repeated on all sides
+    ZelPoint margin;
+    Image<uint8_t> warped;   // if they don't lie side by side
+};
+
+Work prepare(const Samples<const uint8_t>& src, ZelPoint margin, const Samples<uint8_t>& dst) {
+    Work work{Image<uint8_t>({src.width + 2 * margin.x, src.height + 2 * margin.y}), margin, {}};
+    if (dst.step > 1) work.warped = Image<uint8_t>(dst.size());
+    Plane<const uint8_t> plane = src;
+    Image<uint8_t> gathered;
+    if (src.step > 1) {
+        gathered = Image<uint8_t>(src.size());
+        for (int y = 0; y < src.height; ++y)
+            for (int x = 0; x < src.width; ++x) gathered->row(y)[x] = src.row(y)[x * src.step];
+        plane = gathered;
+    }
+    check(zelImgCopyReplicateBorder_8u_c1(plane.data, plane.stride, plane.size(), work.padded->data,
+                                          work.padded->stride, work.padded->size(), margin.y, margin.x));
+    return work;
+}
+
+void finish(const Work& work, const Motion& motion, const Samples<uint8_t>& dst) {
+    if (dst.step == 1) return ko_qv_warp_plane_parallel(work.padded, motion, dst, work.margin);
+    ko_qv_warp_plane_parallel(work.padded, motion, work.warped, work.margin);
+    for (int y = 0; y < dst.height; ++y)
+        for (int x = 0; x < dst.width; ++x) dst.row(y)[x * dst.step] = work.warped->row(y)[x];
+}
+}
+
+void ko_qv_warp_host(const Yuv<const uint8_t>& src, const Motion& motion, const Yuv<uint8_t>& dst) {
+    const Envelope envelope(src[0].size());
+    const int margin_x = 2 * static_cast<int>(envelope.x) + 8,
+              margin_y = 2 * static_cast<int>(envelope.y) + 8;
+    const auto is_half = [&](int i) { return src[i].width < src[0].width; };
+    std::array<Work, 3> work;   // all of it, before a frame that is warped in place changes
+    parallel_for(3, [&](int i) {
+        const int size = is_half(i) ? 2 : 1;
+        work[i] = prepare(src[i], {margin_x / size, margin_y / size}, dst[i]);
+    });
+    parallel_for(3, [&](int i) { finish(work[i], is_half(i) ? at_half_size(motion) : motion, dst[i]); });
+}
+
+void ko_qv_warp_host(Nv12<const uint8_t> src, const Motion& motion, Nv12<uint8_t> dst) {
+    ko_qv_warp_host(yuv_of(src), motion, yuv_of(dst));
+}
