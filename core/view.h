@@ -69,6 +69,8 @@ PlaneShape plane_shape(Layout layout, int sample_size, ZelSize size, int plane);
 // The samples of one kind: luma, U, red
 template <class Byte> struct Channel : Plane<Byte> {
     int step;   // from one sample of a row to the next
+
+    operator Channel<const Byte>() const { return {*this, step}; }
 };
 
 // Y, U and V, or R, G and B, of a picture with samples of one byte. A grey one has the first alone.

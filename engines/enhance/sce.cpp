@@ -3,6 +3,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/convert.h"
 #include "core/histogram.h"
 #include "core/log.h"
 #include "core/numbers.h"
@@ -140,14 +141,13 @@ void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* r
     }
 }
 
-void denoise(Plane<uint8_t> chroma, const GuidedFilterParams& params) {
-    Image<uint8_t> plane({chroma.width / 2, chroma.height});
-    for (int channel = 0; channel < 2; ++channel) {
-        for (int y = 0; y < chroma.height; ++y)
-            for (int x = 0; x < plane->width; ++x) plane->row(y)[x] = chroma.row(y)[2 * x + channel];
+void denoise_colours(Nv12<uint8_t> picture, const GuidedFilterParams& params) {
+    const auto channels = channels_of<uint8_t>(picture);
+    const Image<uint8_t> plane(channels[1].size());
+    for (int i : {1, 2}) {
+        copy(channels[i], {plane, 1});
         ko_qv_guided_filter_tiled(params, plane, plane);
-        for (int y = 0; y < chroma.height; ++y)
-            for (int x = 0; x < plane->width; ++x) chroma.row(y)[2 * x + channel] = plane->row(y)[x];
+        copy({plane, 1}, channels[i]);
     }
 }
 }
@@ -197,7 +197,7 @@ void saturate(float chroma_sat, const uint8_t* before, const uint8_t* after, uin
 void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
     ko_qv_sce_settings settings = given;
     if (settings.chroma_denoise)
-        denoise(picture.chroma, {.radius = settings.chroma_radius, .epsilon = settings.chroma_epsilon});
+        denoise_colours(picture, {.radius = settings.chroma_radius, .epsilon = settings.chroma_epsilon});
     if (ko_qv_sce_is_scene_dark(picture.luma)) {
         LOG_INFO(tag, "The scene is dark enough to boost SCE's GCE parameter.");
         settings.gce_p = 0.1f;

@@ -6,8 +6,8 @@
 #include "engines/registration/warp_host.h"
 
 // Writes `dst` as the reference would show the frame; false, and nothing written, where it moved too far.
-bool put_onto(const Pyramid& reference, Nv12<const uint8_t> frame, Nv12<uint8_t> dst);
+bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const View<uint8_t>& dst);
 
 // Warps all frames but the base onto the base, in place. Sets the flags of those that stay as they are: they
 // moved too far, or there was no memory for them, which is an error once the others are done.
-void ko_qv_image_registration(std::span<const Yuv<uint8_t>> frames, int base, std::span<int32_t> flags);
+void ko_qv_image_registration(std::span<const View<uint8_t>> frames, int base, std::span<int32_t> flags);

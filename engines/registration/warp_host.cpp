@@ -1,7 +1,9 @@
 #include "engines/registration/warp_host.h"
 
 #include <algorithm>
+#include <array>
 
+#include "core/convert.h"
 #include "core/error.h"
 #include "core/image.h"
 #include "platform/parallel.h"
@@ -31,15 +33,14 @@ struct Work {
     Image<uint8_t> warped;   // if they don't lie side by side
 };
 
-Work prepare(const Samples<const uint8_t>& src, ZelPoint margin, const Samples<uint8_t>& dst) {
+Work prepare(const Channel<const uint8_t>& src, ZelPoint margin, const Channel<uint8_t>& dst) {
     Work work{Image<uint8_t>({src.width + 2 * margin.x, src.height + 2 * margin.y}), margin, {}};
     if (dst.step > 1) work.warped = Image<uint8_t>(dst.size());
     Plane<const uint8_t> plane = src;
     Image<uint8_t> gathered;
     if (src.step > 1) {
         gathered = Image<uint8_t>(src.size());
-        for (int y = 0; y < src.height; ++y)
-            for (int x = 0; x < src.width; ++x) gathered->row(y)[x] = src.row(y)[x * src.step];
+        copy(src, {gathered, 1});
         plane = gathered;
     }
     check(zelImgCopyReplicateBorder_8u_c1(plane.data, plane.stride, plane.size(), work.padded->data,
@@ -47,27 +48,24 @@ Work prepare(const Samples<const uint8_t>& src, ZelPoint margin, const Samples<u
     return work;
 }
 
-void finish(const Work& work, const Motion& motion, const Samples<uint8_t>& dst) {
+void finish(const Work& work, const Motion& motion, const Channel<uint8_t>& dst) {
     if (dst.step == 1) return ko_qv_warp_plane_parallel(work.padded, motion, dst, work.margin);
     ko_qv_warp_plane_parallel(work.padded, motion, work.warped, work.margin);
-    for (int y = 0; y < dst.height; ++y)
-        for (int x = 0; x < dst.width; ++x) dst.row(y)[x * dst.step] = work.warped->row(y)[x];
+    copy({work.warped, 1}, dst);
 }
 }
 
-void ko_qv_warp_host(const Yuv<const uint8_t>& src, const Motion& motion, const Yuv<uint8_t>& dst) {
-    const Envelope envelope(src[0].size());
+void ko_qv_warp_host(const View<const uint8_t>& src, const Motion& motion, const View<uint8_t>& dst) {
+    const auto from = channels_of(src);
+    const auto to = channels_of(dst);
+    const Envelope envelope(src.size);
     const int margin_x = 2 * static_cast<int>(envelope.x) + 8,
               margin_y = 2 * static_cast<int>(envelope.y) + 8;
-    const auto is_half = [&](int i) { return src[i].width < src[0].width; };
+    const auto is_half = [&](int i) { return from[i].width < src.size.width; };
     std::array<Work, 3> work;   // all of it, before a frame that is warped in place changes
     parallel_for(3, [&](int i) {
         const int size = is_half(i) ? 2 : 1;
-        work[i] = prepare(src[i], {margin_x / size, margin_y / size}, dst[i]);
+        work[i] = prepare(from[i], {margin_x / size, margin_y / size}, to[i]);
     });
-    parallel_for(3, [&](int i) { finish(work[i], is_half(i) ? at_half_size(motion) : motion, dst[i]); });
-}
-
-void ko_qv_warp_host(Nv12<const uint8_t> src, const Motion& motion, Nv12<uint8_t> dst) {
-    ko_qv_warp_host(yuv_of(src), motion, yuv_of(dst));
+    parallel_for(3, [&](int i) { finish(work[i], is_half(i) ? at_half_size(motion) : motion, to[i]); });
 }

@@ -6,7 +6,7 @@
 #include "tests/engines/registration/moved.h"
 
 namespace {
-double mean_difference(const Samples<uint8_t>& a, const Samples<uint8_t>& b) {   // but for a margin
+double mean_difference(const Channel<uint8_t>& a, const Channel<uint8_t>& b) {   // but for a margin
     double sum = 0;
     const int margin = a.width / 26;
     for (int y = margin; y < a.height - margin; ++y)
@@ -19,17 +19,18 @@ TEST(Registration, FramesLieOnTheBase) {
     constexpr ZelSize size{640, 480};
     std::vector<Nv12Image> before, frames, planar_frames;
     std::vector<Image<uint8_t>> colours;
-    std::vector<Yuv<uint8_t>> views, planar;   // the same burst in both formats
+    std::vector<View<uint8_t>> views, planar;   // the same burst in both formats
     for (double dx : {-6.0, 8.0, 0.0, 60.0}) {
         const Nv12Image& frame = before.emplace_back(
             moved_scene(size, camera_motion(size.width, size.height, dx, dx / 2, dx / 20)));
         copy(frame, frames.emplace_back(size));
         copy(frame, planar_frames.emplace_back(size));
-        const Yuv<uint8_t>& view = views.emplace_back(yuv_of<uint8_t>(frames.back()));
+        const auto channels = channels_of(views.emplace_back(Nv12<uint8_t>(frames.back())));
         for (int channel : {1, 2})
-            colours.push_back(
-                picture_of<uint8_t>({320, 240}, [&](int x, int y) { return view[channel].row(y)[2 * x]; }));
-        planar.push_back({{{planar_frames.back().luma}, {*(colours.end() - 2)}, {colours.back()}}});
+            colours.push_back(picture_of<uint8_t>(
+                {320, 240}, [&](int x, int y) { return channels[channel].row(y)[2 * x]; }));
+        planar.push_back(
+            {Layout::yuv420, 1, size, {planar_frames.back().luma, *(colours.end() - 2), colours.back()}});
     }
     std::vector<int32_t> flags(4, 7), planar_flags(4, 7);
     ko_qv_image_registration(views, 2, flags);
@@ -40,13 +41,16 @@ TEST(Registration, FramesLieOnTheBase) {
         EXPECT_TRUE(frames[i].luma == before[i].luma && frames[i].chroma == before[i].chroma) << i;
     for (int i : {0, 1})
         for (int channel : {0, 1, 2})
-            EXPECT_LT(mean_difference(views[i][channel], views[2][channel]), channel ? 1 : 2) << i;
+            EXPECT_LT(mean_difference(channels_of(views[i])[channel], channels_of(views[2])[channel]),
+                      channel ? 1 : 2)
+                << i;
     for (int i = 0; i < 4; ++i)
         for (int channel : {0, 1, 2})
-            EXPECT_EQ(mean_difference(planar[i][channel], views[i][channel]), 0) << i;
+            EXPECT_EQ(mean_difference(channels_of(planar[i])[channel], channels_of(views[i])[channel]), 0)
+                << i;
 
     const Nv12Image other({320, 240});
-    views[3] = yuv_of<uint8_t>(other);
+    views[3] = Nv12<uint8_t>(other);
     EXPECT_ANY_THROW(ko_qv_image_registration(views, 2, flags));
     views[3] = views[2];
     EXPECT_ANY_THROW(ko_qv_image_registration(views, 4, flags));

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "bench/support/threads.h"
 #include "tests/engines/registration/moved.h"
 #include "tests/support/noise.h"
-#include "bench/support/threads.h"
 #include "zel/warp/operations.h"
 
 namespace {
@@ -70,29 +70,30 @@ TEST(Warp, TilesAndThreadsChangeNothing) {
     }
 }
 
-Image<uint8_t> gathered(const Samples<uint8_t>& samples) {
+Image<uint8_t> gathered(const Channel<uint8_t>& samples) {
     return picture_of<uint8_t>(samples.size(),
                                [&](int x, int y) { return samples.row(y)[x * samples.step]; });
 }
 
 TEST(Warp, FramesOfEveryFormatShowTheSame) {
     const Nv12Image frame = moved_scene({400, 300}, identity, 0.02f);
-    const Yuv<uint8_t> channels = yuv_of<uint8_t>(frame);
+    const auto channels = channels_of<uint8_t>(Nv12<uint8_t>(frame));
     const Image<uint8_t> u = gathered(channels[1]), v = gathered(channels[2]);
-    const Yuv<uint8_t> planar{{{frame.luma}, {u}, {v}}}, full{{{frame.luma}, {frame.luma}, {frame.luma}}};
+    const View<uint8_t> planar{Layout::yuv420, 1, {400, 300}, {frame.luma, u, v}},
+        full{Layout::yuv444, 1, {400, 300}, {frame.luma, frame.luma, frame.luma}};
     for (const Homography& homography :
          {camera_motion(400, 300, 3, -2, 1), camera_motion(400, 300, 3, -2, 1, 1, 15)}) {
         const Motion motion = motion_of(homography);
         Nv12Image warped({400, 300});
         ko_qv_warp_host(frame, motion, warped);
-        const Yuv<uint8_t> expected = yuv_of<uint8_t>(warped);
+        const auto expected = channels_of<uint8_t>(Nv12<uint8_t>(warped));
 
         const Image<uint8_t> y2({400, 300}), u2({200, 150}), v2({200, 150});
-        ko_qv_warp_host({planar[0], planar[1], planar[2]}, motion, {{{y2}, {u2}, {v2}}});
+        ko_qv_warp_host(planar, motion, {Layout::yuv420, 1, {400, 300}, {y2, u2, v2}});
         EXPECT_TRUE(y2 == warped.luma && u2 == gathered(expected[1]) && v2 == gathered(expected[2]));
 
         const Image<uint8_t> a({400, 300}), b({400, 300}), c({400, 300});   // planar 4:4:4
-        ko_qv_warp_host({full[0], full[1], full[2]}, motion, {{{a}, {b}, {c}}});
+        ko_qv_warp_host(full, motion, {Layout::yuv444, 1, {400, 300}, {a, b, c}});
         EXPECT_TRUE(a == warped.luma && b == warped.luma && c == warped.luma);
     }
 }
