@@ -64,30 +64,41 @@ static std::array<uint8_t, 256> ramp(DeghostSettings::Thresholds t) {
     return weights;
 }
 
-// The frame's levels where the reference has `low` and `high`. The second is searched beyond the first.
-static DeghostParams::Range mapped(const DeghostSettings& settings, const Distribution& reference,
-                                   const Distribution& frame) {
-    int next = 0;
-    const auto nearest = [&](uint32_t share) {
-        int best = next = std::min(next, 255);
-        const auto distance = [&](int i) { return std::abs(int64_t{frame[i]} - int64_t{share}); };
-        while (next < 256) {
-            if (distance(next) < distance(best)) best = next;
-            if (frame[next++] >= share) break;
-        }
-        return best;
-    };
-    const int low = nearest(reference[settings.range_low]), high = nearest(reference[settings.range_high]);
-    return {static_cast<uint8_t>(std::max(low, settings.range_low)),
-            static_cast<uint8_t>(std::min(high, settings.range_high))};
+// Where hardly any pixel has a level, as between a dark ground and a bright sky, many levels of the frame
+// match it. Of these, the one counts that keeps the proportion of the others.
+static void bridge_gaps(const Distribution& reference, const Distribution& frame,
+                        std::array<uint8_t, 256>& match) {
+    constexpr int64_t few = (1 << 28) / 200;
+    constexpr int wide = 8;   // levels
+    struct {
+        int low, high;
+    } candidates[255];
+    double of_reference = 0, of_frame = 0;
+    for (int level = 0; level < 255; ++level) {
+        const int64_t share = reference[level];
+        int low = 0, high = 255;
+        while (low < 255 && frame[low] < share - few) ++low;
+        while (high > low && frame[high] > share + few) --high;
+        candidates[level] = {low, high};
+        if (high - low > wide || match[level] == 255) continue;
+        const double count = reference[level] - (level ? reference[level - 1] : 0);
+        of_reference += count * level;
+        of_frame += count * match[level];
+    }
+    if (of_reference == 0) return;
+    for (int level = 0; level < 255; ++level)
+        if (const auto [low, high] = candidates[level]; high - low > wide)
+            match[level] = std::clamp(static_cast<int>(level * of_frame / of_reference), low, high);
 }
 
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,
                              const RgbDistributions& frame)
     : settings(s), luma_ramp(ramp(s.luma)), chroma_ramp(ramp(s.chroma)) {
     for (int channel = 0; channel < 3; ++channel) {
-        mapped_range[channel] = mapped(settings, reference[channel], frame[channel]);
         match_lut[channel] = ko_qv_histogram_match(reference[channel], frame[channel]);
+        bridge_gaps(reference[channel], frame[channel], match_lut[channel]);
+        mapped_range[channel] = {std::max(match_lut[channel][settings.range_low], settings.range_low),
+                                 std::min(match_lut[channel][settings.range_high], settings.range_high)};
     }
     if (!settings.top_ramp_length) return;
     const int length = settings.top_ramp_length, start = 255 - length;

@@ -48,23 +48,22 @@ ko_qv_hdr::ko_qv_hdr(std::unique_ptr<HdrStages> stages, const HdrTuning& t)
 // The motion of the dark and of the bright exposure; none where it can't be trusted.
 std::array<std::optional<Motion>, 2> ko_qv_hdr::align(std::span<const Frame, 3> frames,
                                                       std::span<const Frame, 3> postviews) {
-    std::array<Distribution, 4>
-        distributions;   // of the frames, and of the reference as the bright one sees it
+    // Each exposure cuts off other tones, which the two frames of a pair must not show either.
+    FitInput pairs[2][2];   // reference, frame
     {
         const StepTimer step("Statistics");
-        std::array<Histogram, 3> histograms = stages_->statistics(postviews);
-        for (int i = 0; i < 3; ++i) distributions[i] = ko_qv_histogram_cdf(histograms[i], 8);
-        if (is_on(dump_histogram)) ko_qv_log_histogram(histograms, {distributions.data(), 3});
-        ko_qv_histogram_clip_tails(histograms[2], histograms[1], 0, 250);
-        distributions[2] = ko_qv_histogram_cdf(histograms[2], 8);
-        distributions[3] = ko_qv_histogram_cdf(histograms[1], 8);
+        const std::array<Histogram, 3> histograms = stages_->statistics(postviews);
+        if (is_on(dump_histogram)) ko_qv_log_histogram(histograms);
+        for (int i = 0; i < 2; ++i) {
+            Histogram reference = histograms[1], frame = histograms[2 * i];
+            ko_qv_histogram_clip_tails(reference, frame, 0, 250);
+            pairs[i][0] = {frames[1].luma, ko_qv_histogram_cdf(reference, 8)};
+            pairs[i][1] = {frames[2 * i].luma, ko_qv_histogram_cdf(frame, 8)};
+        }
     }
     std::array<std::optional<Motion>, 2> motions;
     {
         const StepTimer step("Multires+alignment", 2);
-        const Plane<const uint8_t> reference = frames[1].luma;
-        const FitInput pairs[2][2] = {{{reference, distributions[1]}, {frames[0].luma, distributions[0]}},
-                                      {{reference, distributions[3]}, {frames[2].luma, distributions[2]}}};
         parallel_for(2, [&](int i) { motions[i] = stages_->fit(pairs[i][0], pairs[i][1]); });
     }
     if (is_on(dump_motion))

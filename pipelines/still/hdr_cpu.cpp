@@ -30,7 +30,8 @@ std::optional<Motion> HdrStages::fit(const FitInput& reference, const FitInput& 
         });
         pyramids[i].emplace(evened[i], levels);
     });
-    return ko_qv_fit_model(*pyramids[0], *pyramids[1]);
+    // What one of the two cut off ends near the top, and shows no motion.
+    return ko_qv_fit_model(*pyramids[0], *pyramids[1], {.range_high = 250});
 }
 
 void HdrStages::warp(Frame frame, const Motion& motion, Nv12<uint8_t> out) {

@@ -45,11 +45,11 @@ static void print(FILE* file, const char* name, size_t index, const char* format
     fputs("};\n\n", file);
 }
 
-void ko_qv_log_histogram(std::span<const Histogram> histograms, std::span<const Distribution> distributions) {
+void ko_qv_log_histogram(std::span<const Histogram> histograms) {
     const auto file = dump_file("histogram");
     if (!file) return;
     for (size_t i = 0; i < histograms.size(); ++i) {
         print(file.get(), "histogram", i, "%8d,", histograms[i]);
-        print(file.get(), "cdf", i, "%4d,", distributions[i]);
+        print(file.get(), "cdf", i, "%4d,", ko_qv_histogram_cdf(histograms[i], 8));
     }
 }

@@ -25,4 +25,4 @@ inline bool is_on(HdrDump dump) { return ko_qv_log_get_dump_mask() & dump; }
 void log_pictures(HdrDump dump, const char* name, std::span<const Nv12<const uint8_t>> pictures);
 
 void ko_qv_log_warp_params(std::span<const Motion> motions);
-void ko_qv_log_histogram(std::span<const Histogram> histograms, std::span<const Distribution> distributions);
+void ko_qv_log_histogram(std::span<const Histogram> histograms);   // with their distributions
