@@ -78,7 +78,10 @@ void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int 
                       detail_c = 4 * c[x] - next_c[x];
         const int16_t detail = rounded<13>(detail_a * dark[x] + detail_b * of_middle + detail_c * of_bright);
         const int sum = rounded<2>(result[x] + rounded<4>(detail * factor));
-        out[x] = sum < 0 ? 0 : sum > 255 ? 255 : sum;
+        // Levels weigh the exposures differently. Without a limit, shadows beside something bright end as
+        // black.
+        const int least = b[x] * rest >> 13;
+        out[x] = sum < least ? least : sum > 255 ? 255 : sum;
     }
 }
 }
