@@ -54,6 +54,27 @@ TEST_F(Hdr, ShowsWhatTheReferenceDoesNot) {
     EXPECT_EQ(pixels(*burst.out), first);
 }
 
+// White in the reference tells nothing of motion, and hides no ghosts.
+TEST_F(Hdr, ASkyThatIsWhiteInTheReferenceIsShown) {
+    const Surfaces surfaces(5);
+    const auto light = [&](double x, double y) {
+        const float height_above = static_cast<float>(1 - 2 * y / height);
+        return height_above > 0 ? mix({5, 4.2f, 3.4f}, {0.9f, 1.6f, 3.2f}, height_above)
+                                : surfaces(x, y) * 0.5f;
+    };
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i)
+        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); },
+               {camera_motion(width, height, 5 * (i - 1), 2 * (i - 1), 0.3 * (i - 1))}, burst.frames[i]);
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    double errors = 0;
+    for (int y = 20; y < height / 2 - 20; ++y)
+        for (int x = 20; x < width - 20; ++x)
+            errors += std::abs(luma_at(*burst.out, x, y) - luma_at(burst.frames[0], x - 5, y - 2));
+    EXPECT_LT(errors / (height / 2 - 40) / (width - 40), 5);
+}
+
 TEST_F(Hdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     const Burst far = shifted_bracket(120, 3);
     Burst replaced = shifted_bracket(120, 3);
