@@ -53,6 +53,13 @@ constexpr Resize<uint16_t> resizes_16u[] = {
 template <class Sample, size_t count>
 void resize(const Resize<Sample> (&resizes)[count], ZelResizeGetSize get_size, Plane<const Sample> src,
             Plane<Sample> dst, ZelInterpolation interpolation, int border) {
+    // Planes that are smaller than what an interpolation looks at take a simpler one: the colour of small
+    // pictures.
+    const int side = std::min(src.width, src.height);
+    if ((interpolation == zelInterLanczos && side < 6) || (interpolation == zelInterCubicBC && side < 4))
+        interpolation = zelInterLinear;
+    if (interpolation == zelInterLinear && side < 2) interpolation = zelInterNearest;
+
     const auto known = std::find_if(std::begin(resizes), std::end(resizes), [&](const Resize<Sample>& r) {
         return r.interpolation == interpolation;
     });
