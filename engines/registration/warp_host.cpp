@@ -28,30 +28,31 @@ void ko_qv_warp_plane_parallel(Plane<const uint8_t> src, const Motion& motion, P
 namespace {
 // What it takes to warp the samples of one kind
 struct Work {
-    Image<uint8_t> padded;   // the source, its edges repeated on all sides
     ZelPoint margin;
-    Image<uint8_t> warped;   // if they don't lie side by side
+    Image<uint8_t> padded;     // the source, its edges repeated on all sides
+    Image<uint8_t> gathered;   // samples that don't lie side by side: the source's, then the result
 };
 
-Work prepare(const Channel<const uint8_t>& src, ZelPoint margin, const Channel<uint8_t>& dst) {
-    Work work{Image<uint8_t>({src.width + 2 * margin.x, src.height + 2 * margin.y}), margin, {}};
-    if (dst.step > 1) work.warped = Image<uint8_t>(dst.size());
+Work work_for(const Channel<const uint8_t>& src, const Channel<uint8_t>& dst, ZelPoint margin) {
+    return {margin, Image<uint8_t>({src.width + 2 * margin.x, src.height + 2 * margin.y}),
+            src.step > 1 || dst.step > 1 ? Image<uint8_t>(src.size()) : Image<uint8_t>()};
+}
+
+void prepare(const Work& work, const Channel<const uint8_t>& src) {
     Plane<const uint8_t> plane = src;
-    Image<uint8_t> gathered;
     if (src.step > 1) {
-        gathered = Image<uint8_t>(src.size());
-        copy(src, {gathered, 1});
-        plane = gathered;
+        copy(src, {work.gathered, 1});
+        plane = work.gathered;
     }
     check(zelImgCopyReplicateBorder_8u_c1(plane.data, plane.stride, plane.size(), work.padded->data,
-                                          work.padded->stride, work.padded->size(), margin.y, margin.x));
-    return work;
+                                          work.padded->stride, work.padded->size(), work.margin.y,
+                                          work.margin.x));
 }
 
 void finish(const Work& work, const Motion& motion, const Channel<uint8_t>& dst) {
     if (dst.step == 1) return ko_qv_warp_plane_parallel(work.padded, motion, dst, work.margin);
-    ko_qv_warp_plane_parallel(work.padded, motion, work.warped, work.margin);
-    copy({work.warped, 1}, dst);
+    ko_qv_warp_plane_parallel(work.padded, motion, work.gathered, work.margin);
+    copy({work.gathered, 1}, dst);
 }
 }
 
@@ -63,9 +64,9 @@ void ko_qv_warp_host(const View<const uint8_t>& src, const Motion& motion, const
               margin_y = 2 * static_cast<int>(envelope.y) + 8;
     const auto is_half = [&](int i) { return from[i].width < src.size.width; };
     std::array<Work, 3> work;   // all of it, before a frame that is warped in place changes
-    parallel_for(3, [&](int i) {
-        const int size = is_half(i) ? 2 : 1;
-        work[i] = prepare(from[i], {margin_x / size, margin_y / size}, to[i]);
-    });
+    for (int i = 0; i < 3; ++i)
+        work[i] = work_for(from[i], to[i],
+                           is_half(i) ? ZelPoint{margin_x / 2, margin_y / 2} : ZelPoint{margin_x, margin_y});
+    parallel_for(3, [&](int i) { prepare(work[i], from[i]); });
     parallel_for(3, [&](int i) { finish(work[i], is_half(i) ? at_half_size(motion) : motion, to[i]); });
 }

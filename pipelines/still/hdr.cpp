@@ -64,7 +64,7 @@ std::array<std::optional<Motion>, 2> ko_qv_hdr::align(std::span<const Frame, 3> 
     std::array<std::optional<Motion>, 2> motions;
     {
         const StepTimer step("Multires+alignment", 2);
-        parallel_for(2, [&](int i) { motions[i] = stages_->fit(pairs[i][0], pairs[i][1]); });
+        for (int i = 0; i < 2; ++i) motions[i] = stages_->fit(pairs[i][0], pairs[i][1]);
     }
     if (is_on(dump_motion))
         ko_qv_log_warp_params(

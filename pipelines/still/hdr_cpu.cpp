@@ -16,22 +16,19 @@ std::array<Histogram, 3> HdrStages::statistics(std::span<const Frame, 3> postvie
 std::optional<Motion> HdrStages::fit(const FitInput& reference, const FitInput& frame) {
     const int longer_side = std::max(reference.luma.width, reference.luma.height);
     const int levels = std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
-    const FitInput* const inputs[] = {&reference, &frame};
-    Image<uint8_t> evened[2];
-    std::optional<Pyramid> pyramids[2];
-    parallel_for(2, [&](int i) {
-        const Plane<const uint8_t> luma = inputs[i]->luma;
-        const Distribution& distribution = inputs[i]->distribution;
-        evened[i] = Image<uint8_t>(luma.size());
-        parallel_for(luma.height, [&, to = Plane<uint8_t>(evened[i])](int y) {
-            const uint8_t* const from = luma.row(y);
-            uint8_t* const row = to.row(y);
-            for (int x = 0; x < luma.width; ++x) row[x] = static_cast<uint8_t>(distribution[from[x]]);
+    const auto evened = [](const FitInput& input) {
+        Image<uint8_t> image(input.luma.size());
+        parallel_for(image->height, [&](int y) {
+            const uint8_t* const from = input.luma.row(y);
+            uint8_t* const to = image->row(y);
+            for (int x = 0; x < image->width; ++x) to[x] = static_cast<uint8_t>(input.distribution[from[x]]);
         });
-        pyramids[i].emplace(evened[i], levels);
-    });
+        return image;
+    };
+    const Image<uint8_t> images[] = {evened(reference), evened(frame)};
+    const Pyramid pyramids[] = {Pyramid(images[0], levels), Pyramid(images[1], levels)};
     // What one of the two cut off ends near the top, and shows no motion.
-    return ko_qv_fit_model(*pyramids[0], *pyramids[1], {.range_high = 250});
+    return ko_qv_fit_model(pyramids[0], pyramids[1], {.range_high = 250});
 }
 
 void HdrStages::warp(Frame frame, const Motion& motion, Nv12<uint8_t> out) {
