@@ -175,8 +175,8 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
  * Output frames share no memory with inputs. The pipeline may use frames 0 and 2 and their postviews as
  * working memory.
  *
- * An exposure that moved too far is left out. If both did, the status is 16, as always for pictures of less
- * than 77 lines. */
+ * An exposure that moved too far, or shows too little to tell, is left out. If both are, the status is 16; it
+ * always is for pictures of less than 77 lines. */
 typedef struct ko_qv_hdr ko_qv_hdr;
 typedef struct ko_qv_hdr_runtime_config {
     const uint16_t* gamma; /* linear to 8-bit codes, 1024 entries; null for the built-in curve */
