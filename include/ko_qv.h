@@ -129,7 +129,8 @@ typedef struct ko_qv_memory_callbacks {
     void (*free)(void* host, void* block, uint32_t size);
 } ko_qv_memory_callbacks;
 
-/* The image-processing unit (IPU). Its functions return a negative number on failure. */
+/* The image-processing unit (IPU), which no target uses yet. Its functions return a negative number on
+ * failure. */
 typedef struct ko_qv_acceleration_api {
     void* host_handle; /* first argument of all functions but open_firmware */
     void* (*open_firmware)(const char* name, uint32_t* size);
@@ -154,8 +155,8 @@ typedef struct ko_qv_acceleration_api {
 
 typedef struct ko_qv_context ko_qv_context;
 
-/* Sets *context to null on failure. Any interface may be null; without `env` there is no log. One context
- * serves all pipelines.
+/* Sets *context to null on failure. Any interface may be null; without `env` the host receives no log. One
+ * context serves all pipelines.
  *
  * Reads the text file qv.cfg in the folder that the environment variable KO_QV_SYSTEM_DIR names, else in
  * /etc/ko_qv, if it is there:
@@ -175,8 +176,8 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
  * Output frames share no memory with inputs. The pipeline may use frames 0 and 2 and their postviews as
  * working memory.
  *
- * An exposure that moved too far, or shows too little to tell, is left out. If both are, the status is 16; it
- * always is for pictures of less than 77 lines. */
+ * The reference stands in for an exposure that moved too far, or shows too little to tell. If both do, the
+ * status is 16; it always is for pictures of less than 77 lines. */
 typedef struct ko_qv_hdr ko_qv_hdr;
 typedef struct ko_qv_hdr_runtime_config {
     const uint16_t* gamma; /* linear to 8-bit codes, 1024 entries; null for the built-in curve */
