@@ -8,4 +8,5 @@ cmake --build --preset release --target qv_compose
 figures=$(build/qv_compose ull --out out "$@")
 value() { awk -v name="$1" '$1 == name {print $2}' <<< "$figures"; }
 awk -v a="$(value luma_psnr_db)" -v b="$(value reference_luma_psnr_db)" 'BEGIN {
-  printf "out/composed.png is %.1f dB nearer to out/truth.png than out/reference.png, one of its frames.\n", a - b}'
+  if (a) printf "out/composed.png is %.1f dB nearer to out/truth.png than out/reference.png, one of its frames.\n", a - b
+  else print "out/composed.png is made of your frames; out/reference.png is the first of them."}'

@@ -8,10 +8,11 @@
  *     ko_qv_hdr_uninit(hdr);
  *     ko_qv_uninit(context);
  *
+ * Pointers are null only where it says so. What a host passes stays its own: frames, tuning and
+ * configurations are read during the call alone, the three interfaces given to ko_qv_init until ko_qv_uninit.
+ *
  * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
- * time, several handles by several threads. What a host passes stays its own; frames, tuning and
- * configurations are read during the call alone, the three interfaces given to ko_qv_init until
- * ko_qv_uninit. */
+ * time, several handles by several threads. */
 #ifndef KO_QV_H
 #define KO_QV_H
 
@@ -105,7 +106,7 @@ typedef enum ko_qv_interpolation {
     ko_qv_interpolation_lanczos = 5 /* without a model */
 } ko_qv_interpolation;
 
-/* A tuning container in the host's memory; null data stands for the built-in tuning. */
+/* A tuning container in the host's memory. A null record, or null data, stands for the built-in tuning. */
 typedef struct ko_qv_binary_data {
     const void* data;
     uint32_t size; /* bytes */
