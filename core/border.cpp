@@ -6,8 +6,6 @@
 #include "core/numbers.h"
 #include "core/tiles.h"
 
-static int round_up(int length, int multiple) { return (length + multiple - 1) / multiple * multiple; }
-
 // Between the zones along the edges, whose inner limits lie at multiples of 64 columns and 32 rows from the
 // upper left corner
 static bool is_inside(int x, int y, ZelSize size, int across, int down) {

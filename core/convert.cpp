@@ -8,7 +8,6 @@
 #include "core/image.h"
 #include "zel/image/copy_convert/operations.h"
 
-static bool same(ZelSize a, ZelSize b) { return a.width == b.width && a.height == b.height; }
 static bool is_rgb(Layout layout) { return layout >= Layout::rgb; }
 static bool has_chroma_in_turns(Layout layout) { return layout == Layout::nv12 || layout == Layout::yuv422; }
 

@@ -8,6 +8,7 @@
 #include "core/error.h"
 #include "core/log.h"
 #include "core/memory.h"
+#include "core/numbers.h"
 
 namespace {
 constexpr char tag[] = "KO_QV_FRAME";
@@ -168,7 +169,7 @@ ko_frame* ko_alloc_frame_ext(const ko_qv_context* context, int32_t width, int32_
                        : format == ko_frame_format_yuv420 ? 4
                        : format == ko_frame_format_y8     ? 2
                                                           : 0;
-    const int64_t stride = (int64_t{width} + 63) / 64 * 64, rows = (int64_t{height} * halves + 1) / 2;
+    const int64_t stride = round_up(int64_t{width}, 64), rows = (int64_t{height} * halves + 1) / 2;
     if (!halves || width < 1 || height < 1 || stride > INT32_MAX / rows) return nullptr;
     const int32_t size = static_cast<int32_t>(stride * rows);
     void* const block = ko_qv_mem_alloc(context, size);
@@ -196,7 +197,6 @@ std::optional<ko_frame> described(void* data, int32_t available, ZelSize size, i
     return ko_frame{data,   static_cast<int32_t>(bytes),  size.width, size.height,
                     format, static_cast<int32_t>(stride), 0};
 }
-int64_t round_up_32(int64_t bytes) { return (bytes + 31) / 32 * 32; }
 
 bool can_be_described(int format) {
     return format == ko_frame_format_nv12 || format == ko_frame_format_yuv420 ||
@@ -208,15 +208,15 @@ std::optional<ko_frame> ko_frame_init_header(const ko_frame& base, int32_t width
                                              int32_t format) {
     if (!can_be_described(format)) return {};
     const Format& f = ko_frame_formats[format];
-    return described(base.data, base.size, {width, height}, round_up_32(int64_t{width} * f.sample_size),
+    return described(base.data, base.size, {width, height}, round_up(int64_t{width} * f.sample_size, 32),
                      format, f.layout == Layout::yuv420 ? 4 : height_in_halves(f.layout));
 }
 std::optional<ko_frame> ko_frame_alloc_container(int32_t width, int32_t height, int32_t stride, void* data,
                                                  int32_t size, int32_t format) {
     if (!can_be_described(format)) return LOG_ERROR(tag, "Invalid input args."), std::nullopt;
     const Format& f = ko_frame_formats[format];
-    const int64_t own_stride =
-        f.layout == Layout::yuv420 ? 2 * round_up_32(width / 2) : round_up_32(int64_t{width} * f.sample_size);
+    const int64_t own_stride = f.layout == Layout::yuv420 ? 2 * round_up(int64_t{width} / 2, 32)
+                                                          : round_up(int64_t{width} * f.sample_size, 32);
     return described(data, size, {width, height}, stride ? stride : own_stride, format,
                      height_in_halves(f.layout));
 }

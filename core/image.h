@@ -3,6 +3,7 @@
 #include <memory>
 #include <new>
 
+#include "core/numbers.h"
 #include "core/view.h"
 #include "zel/core/memory.h"
 
@@ -12,7 +13,7 @@ template <class Sample> class Image {
   public:
     Image() = default;
     explicit Image(ZelSize size) {
-        const int64_t stride = (int64_t{size.width} * int64_t{sizeof(Sample)} + 63) & -64;
+        const int64_t stride = round_up(int64_t{size.width} * int64_t{sizeof(Sample)}, 64);
         if (size.width < 1 || size.height < 1 || stride > INT32_MAX / size.height) throw std::bad_alloc();
         samples_.reset(static_cast<Sample*>(zelMalloc(static_cast<int>(stride * size.height))));
         if (!samples_) throw std::bad_alloc();

@@ -1,5 +1,6 @@
 #include "core/log.h"
 
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <memory>
@@ -10,9 +11,9 @@ namespace {
 struct Logger {
     LogConfig config;
     std::unique_ptr<FILE, int (*)(FILE*)> file;   // null where the host receives the lines
-    std::string timestamp = local_time("%Y%m%d_%H%M%S");
 };
 std::unique_ptr<Logger> logger;
+std::atomic<time_t> dump_time;   // pipelines in several threads set it
 
 std::string formatted(const char* format, va_list arguments) {
     va_list again;
@@ -101,6 +102,7 @@ bool ko_qv_log_init(const LogConfig& config) {
         return false;
     }
     logger = std::move(made);
+    ko_qv_log_update_timestamp();
     return true;
 }
 
@@ -108,7 +110,5 @@ void ko_qv_log_deinit() { logger.reset(); }
 
 LogLevel ko_qv_log_get_level() { return logger ? logger->config.level : LogLevel::fatal; }
 const char* ko_qv_log_get_dump_dir() { return logger ? logger->config.dump_folder.c_str() : nullptr; }
-const char* ko_qv_log_get_timestamp() { return logger ? logger->timestamp.c_str() : nullptr; }
-void ko_qv_log_update_timestamp() {
-    if (logger) logger->timestamp = local_time("%Y%m%d_%H%M%S");
-}
+std::string ko_qv_log_get_timestamp() { return local_time("%Y%m%d_%H%M%S", dump_time); }
+void ko_qv_log_update_timestamp() { dump_time = time(nullptr); }

@@ -41,8 +41,8 @@ void ko_qv_log_deinit();
 
 LogLevel ko_qv_log_get_level();
 
-// Where dumps go, and the time that their names carry: that of the last call to ko_qv_log_update_timestamp.
-// Both are null without a logger, and nothing is dumped.
+// Where dumps go. Null without a logger: nothing is dumped.
 const char* ko_qv_log_get_dump_dir();
-const char* ko_qv_log_get_timestamp();
+// The time that their names carry: that of the last update
+std::string ko_qv_log_get_timestamp();
 void ko_qv_log_update_timestamp();

@@ -3,15 +3,13 @@
 #include <cstdlib>
 
 #include "core/context.h"
+#include "core/numbers.h"
 #include "platform/system.h"
 
-static void* whole_pages(int64_t bytes) {
-    const int64_t page = page_size();
-    return aligned_alloc(page, (bytes + page - 1) / page * page);
-}
+static void* whole_pages(int64_t bytes) { return aligned_alloc(page_size(), round_up(bytes, page_size())); }
 
 PlaneMemory ko_qv_alloc_plane(int width, int rows, int element_size) {
-    const int64_t stride = (int64_t{width} * element_size + 63) / 64 * 64;
+    const int64_t stride = round_up(int64_t{width} * element_size, 64);
     if (width < 1 || rows < 1 || stride > INT32_MAX / rows) return {};
     return {whole_pages(stride * rows), static_cast<int>(stride)};
 }

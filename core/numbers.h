@@ -19,7 +19,12 @@ inline float ko_qv_map_clamped_log(float x0, float x1, float y0, float y1, float
 inline int round_to_int(float value) { return static_cast<int>((value + 12582912.0f) - 12582912.0f); }
 inline uint8_t round_to_byte(float value) { return std::clamp(round_to_int(value), 0, 255); }
 
-// value / 2^shift, rounded the same way
+// To a multiple
+template <class Int> constexpr Int round_up(Int value, int multiple) {
+    return (value + multiple - 1) / multiple * multiple;
+}
+
+// value / 2^shift, to the nearest number, halves to even
 inline int64_t ko_qv_round_shift(int64_t value, int shift) {
     if (shift == 0) return value;
     return (value + (int64_t{1} << (shift - 1)) - 1 + (value >> shift & 1)) >> shift;

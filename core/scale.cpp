@@ -53,6 +53,13 @@ constexpr Resize<uint16_t> resizes_16u[] = {
 template <class Sample, size_t count>
 void resize(const Resize<Sample> (&resizes)[count], ZelResizeGetSize get_size, Plane<const Sample> src,
             Plane<Sample> dst, ZelInterpolation interpolation, int border) {
+    // Planes that are smaller than what an interpolation looks at take a simpler one: the colour of small
+    // pictures.
+    const int side = std::min(src.width, src.height);
+    if ((interpolation == zelInterLanczos && side < 6) || (interpolation == zelInterCubicBC && side < 4))
+        interpolation = zelInterLinear;
+    if (interpolation == zelInterLinear && side < 2) interpolation = zelInterNearest;
+
     const auto known = std::find_if(std::begin(resizes), std::end(resizes), [&](const Resize<Sample>& r) {
         return r.interpolation == interpolation;
     });
@@ -208,11 +215,11 @@ BorderedPicture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src,
     require(src.layout == Layout::yuv420, "Invalid frame format.");
     const auto room = [](int length, int multiple) {
         const int least = static_cast<int>(static_cast<float>(double{0.039f} * length));
-        return (least + multiple - 1) / multiple * multiple;
+        return round_up(least, multiple);
     };
     const int left = room(src.size.width, 64), top = room(src.size.height, 32);
-    const int width = (src.size.width + 127) / 128 * 128 + 2 * left,
-              height = (src.size.height + 63) / 64 * 64 + 2 * top;
+    const int width = round_up(src.size.width, 128) + 2 * left,
+              height = round_up(src.size.height, 64) + 2 * top;
     BorderedPicture result{Picture(Layout::yuv420, {width, height}), left, top};
     for (int i = 0; i < 3; ++i) {
         const int shared = i ? 2 : 1;

@@ -4,6 +4,8 @@
 
 #include "zel/core/types.h"
 
+inline bool same(ZelSize a, ZelSize b) { return a.width == b.width && a.height == b.height; }
+
 template <class Sample> struct Plane {
     Sample* data;
     int width, height;   // in samples

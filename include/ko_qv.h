@@ -1,6 +1,6 @@
 /* libko_qv: makes one good picture out of several camera frames.
  *
- *     ko_qv_context* context = NULL;
+ *     ko_qv_context* context;
  *     ko_qv_init(&context, NULL, &env, NULL);
  *     ko_qv_hdr* hdr;
  *     ko_qv_hdr_init(&hdr, context, width, height, &tuning, KO_QV_TARGET_CPU);
@@ -9,8 +9,9 @@
  *     ko_qv_uninit(context);
  *
  * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
- * time. What a host passes stays its own; frames, tuning and configurations are read during the call alone,
- * the three interfaces given to ko_qv_init until ko_qv_uninit. */
+ * time, several handles by several threads. What a host passes stays its own; frames, tuning and
+ * configurations are read during the call alone, the three interfaces given to ko_qv_init until
+ * ko_qv_uninit. */
 #ifndef KO_QV_H
 #define KO_QV_H
 
@@ -23,18 +24,19 @@ extern "C" {
 
 #define KO_QV_API __attribute__((visibility("default")))
 
-/* Status of a call */
+/* Status of a call. The log tells the reason. */
 typedef int32_t ko_qv_err;
 enum {
     KO_QV_ERR_NONE = 0,
-    KO_QV_ERR_INTERNAL = 2,
-    KO_QV_ERR_NOMEMORY = 4,
-    KO_QV_ERR_DATA = 8,     /* frames that do not fit each other */
-    KO_QV_ERR_GENERAL = 16, /* a stage failed; the output holds the reference frame */
-    KO_QV_ERR_ARGUMENT = 32 /* nothing was written */
+    KO_QV_ERR_INTERNAL = 2, /* a fault inside the library */
+    KO_QV_ERR_NOMEMORY = 4, /* memory ran out; the output is of no use */
+    KO_QV_ERR_DATA = 8,     /* the frames do not fit each other; nothing was written */
+    KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame */
+    KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes */
+/* Where a pipeline composes. So far HDR works on KO_QV_TARGET_CPU and ULL on KO_QV_TARGET_REFERENCE_V2, which
+ * both use the processor. Other targets, and all of video HDR, are refused. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
@@ -44,11 +46,12 @@ enum {
     KO_QV_TARGET_REFERENCE_V2 = 6 /* ULL, video HDR */
 };
 
-/* Frames. Planes follow each other in one block; chroma has width / 2 and height / 2 samples, rounded down.
- */
+/* Frames. Planes follow each other in one block, each with `height` rows of `stride` bytes but as stated.
+ * Chroma of NV12 and 4:2:0 has width / 2 and height / 2 samples, rounded down. Where pixels share chroma,
+ * both sides are at least 2. */
 typedef enum ko_frame_format {
     ko_frame_format_nv12 = 0,   /* Y, then U and V in turns, all rows `stride` apart */
-    ko_frame_format_yuv420 = 1, /* Y, U, V; chroma rows stride / 2 apart */
+    ko_frame_format_yuv420 = 1, /* Y, U, V; chroma rows stride / 2 apart, V at 5 * stride * height / 4 */
     ko_frame_format_yuv444 = 2, /* Y, U, V */
     ko_frame_format_y8 = 3,     /* Y */
     ko_frame_format_rgba32 = 4,
@@ -88,7 +91,7 @@ typedef struct ko_qv_frame {
     int32_t height;
     int32_t stride; /* bytes, the same for all planes */
     int32_t format; /* ko_qv_frame_format */
-    int32_t size;   /* bytes of all planes */
+    int32_t size;   /* bytes of all planes; set by alloc_qv_frame, never read */
     void* planes[3];
 } ko_qv_frame;
 
@@ -110,8 +113,8 @@ typedef struct ko_qv_binary_data {
 
 /* What a host may supply to ko_qv_init */
 
-/* Receives lines of the log. The second argument is always null. A missing function's lines go to another
- * one. */
+/* Receives lines of the log, from any thread. The second argument is always null. A missing error_cb's lines
+ * go to info_cb, and a missing info_cb's to debug_cb. */
 typedef void (*ko_qv_log_callback)(const char* line, void* unused);
 typedef struct ko_qv_env {
     ko_qv_log_callback debug_cb;
@@ -126,7 +129,8 @@ typedef struct ko_qv_memory_callbacks {
     void (*free)(void* host, void* block, uint32_t size);
 } ko_qv_memory_callbacks;
 
-/* The image-processing unit (IPU). Its functions return a negative number on failure. */
+/* The image-processing unit (IPU), which no target uses yet. Its functions return a negative number on
+ * failure. */
 typedef struct ko_qv_acceleration_api {
     void* host_handle; /* first argument of all functions but open_firmware */
     void* (*open_firmware)(const char* name, uint32_t* size);
@@ -151,19 +155,34 @@ typedef struct ko_qv_acceleration_api {
 
 typedef struct ko_qv_context ko_qv_context;
 
-/* Sets *context to null on failure. Any interface may be null. */
+/* Sets *context to null on failure. Any interface may be null; without `env` the host receives no log. One
+ * context serves all pipelines.
+ *
+ * Reads the text file qv.cfg in the folder that the environment variable KO_QV_SYSTEM_DIR names, else in
+ * /etc/ko_qv, if it is there:
+ *     log_dest=2           0: the file `filename`, 1: standard output, 2: the host's functions
+ *     log_level=3          0: nothing but fatal errors, to 5: everything
+ *     timestamp=on         logs the time of every step
+ *     dump=ffff            pictures and figures to write, a hexadecimal mask; needs a log
+ *     dirname=/tmp/dumps   where they go, else to KO_QV_DUMP_DIR or the current folder */
 KO_QV_API void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
                           ko_qv_memory_callbacks* memory);
 KO_QV_API void ko_qv_uninit(ko_qv_context* context);
 
-/* Still HDR: three NV12 exposures (dark, middle, bright) become one. `width` and `height` are those of the
- * frames. Postviews are NV12 or packed 4:2:2, of the output postview's size. The pipeline may use frames 0
- * and 2 and their postviews as working memory. */
+/* Still HDR: three NV12 exposures (dark, middle, bright) become one that looks like the middle one, the
+ * reference. `width` and `height` are those of the frames. Larger frames than the output give their centre.
+ *
+ * Postviews are the same pictures at a small size, all of one size: NV12, the inputs also packed 4:2:2.
+ * Output frames share no memory with inputs. The pipeline may use frames 0 and 2 and their postviews as
+ * working memory.
+ *
+ * The reference stands in for an exposure that moved too far, or shows too little to tell. If both do, the
+ * status is 16; it always is for pictures of less than 77 lines. */
 typedef struct ko_qv_hdr ko_qv_hdr;
 typedef struct ko_qv_hdr_runtime_config {
     const uint16_t* gamma; /* linear to 8-bit codes, 1024 entries; null for the built-in curve */
     uint32_t reserved[2];
-    uint32_t gamma_size; /* entries */
+    uint32_t gamma_size; /* entries; with less than 1024 the built-in curve is used */
 } ko_qv_hdr_runtime_config;
 
 KO_QV_API ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width, int32_t height,
@@ -174,11 +193,14 @@ KO_QV_API ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* o
                                       const ko_qv_hdr_runtime_config* config);
 KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
 
-/* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame. */
+/* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame that looks like the first
+ * one, the reference. All have the size given to ko_qv_ull_init, and all postviews one size, in NV12. Output
+ * frames share no memory with inputs. Frames that moved too far are left out. */
 typedef struct ko_qv_ull ko_qv_ull;
+/* KO_QV_TARGET_REFERENCE_V2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {
     uint32_t info0;      /* the info words go into dump files and have no other use */
-    float gain_factor_1; /* the sensor's total gain is the product of both factors */
+    float gain_factor_1; /* the sensor's total gain, 1 or more, is the product of both factors */
     float gain_factor_2;
     uint32_t info3;
     uint32_t info4;
@@ -253,16 +275,24 @@ typedef struct ko_qv_library {
     ko_qv_err (*ull_uninit)(ko_qv_ull*);
     ko_qv_err (*ull_compose)(ko_qv_ull*, ko_frame*, ko_frame*, const ko_frame*, const ko_frame*, int32_t,
                              const ko_qv_ull_runtime_config*);
-    /* New frames belong to the host, which gives them back through the matching function below. Null on
-     * failure. */
+    /* New frames, with a ko_qv_frame_format and a ko_frame_format. They belong to the host, which gives them
+     * back through the matching function below. Their pixels aren't set. Null on failure. */
     ko_qv_frame* (*alloc_qv_frame)(int32_t width, int32_t height, int32_t format);
     ko_frame* (*alloc_frame)(int32_t width, int32_t height, int32_t format);
     void (*free_qv_frame)(ko_qv_frame*);
     void (*free_frame)(ko_frame*);
-    /* Between frames of one size and different formats. 0, or -1 with nothing written. */
+    /* Between frames of one size. 0, or -1 with nothing written.
+     *     to          from
+     *     yuv444      yuv420, rgb_planar, rgb24, bgra32
+     *     yuv420      y8, yuv444, yuv420, nv12
+     *     nv12        y8, yuv420, nv12
+     *     rgb_planar  yuv444, rgb24, bgra32
+     *     rgb24       yuv444, yuv420, rgb_planar, bgra32
+     *     bgra32      yuv444, rgb_planar, rgb24 */
     int32_t (*convert_qv_frame)(const ko_qv_frame* source, ko_qv_frame* destination);
-    /* Between frames of one format: planar ones with model 0. Models 1 and 2 compute as the camera's
-     * geometric distortion correction (GDC) does, for planar 4:2:0 and NV12. 0, or 1 on failure. */
+    /* Between frames of one format: yuv420, yuv444 and rgb_planar with model 0. Models 1 and 2 compute as the
+     * camera's geometric distortion correction (GDC) does, for yuv420 and nv12. 0, or 1 with nothing written.
+     */
     int32_t (*scale_frame)(const ko_qv_frame* source, ko_qv_frame* destination, int32_t interpolation,
                            int32_t model);
     ko_qv_err (*vhdr_v2_init)(ko_qv_vhdr**, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,

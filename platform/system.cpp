@@ -1,6 +1,5 @@
 #include "platform/system.h"
 
-#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -27,11 +26,10 @@ int64_t microseconds() {
     return duration_cast<std::chrono::microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-std::string local_time(const char* format) {
-    const time_t now = time(nullptr);
+std::string local_time(const char* format, time_t moment) {
     tm parts;
     char text[64];
-    return localtime_r(&now, &parts) && strftime(text, sizeof text, format, &parts) ? text : "";
+    return localtime_r(&moment, &parts) && strftime(text, sizeof text, format, &parts) ? text : "";
 }
 
 int page_size() { return static_cast<int>(sysconf(_SC_PAGESIZE)); }

@@ -1,6 +1,7 @@
 // What differs from one operating system to the next.
 #pragma once
 #include <cstdint>
+#include <ctime>
 #include <string>
 
 // The folder of the configuration file, and the one that logs and dumps go to. KO_QV_SYSTEM_DIR and
@@ -8,8 +9,8 @@
 std::string system_folder();
 std::string dump_folder();
 
-int64_t microseconds();                       // since some fixed moment
-std::string local_time(const char* format);   // of now, as strftime formats it
+int64_t microseconds();                                                      // since some fixed moment
+std::string local_time(const char* format, time_t moment = time(nullptr));   // as strftime formats it
 
 int page_size();                // in bytes
 int cache_line_size();          // in bytes

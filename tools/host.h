@@ -32,7 +32,7 @@ struct Session {
     ~Session() { library.uninit(context); }
 };
 
-// Where --target points, or its first place if there is none. -1 where the mode doesn't compose.
+// Where --target points, or the first place.
 int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places);
 // Composes as often as asked for, and prints the status and the median time.
 ko_qv_err timed(const Options& options, const std::function<ko_qv_err()>& compose);

@@ -1,6 +1,7 @@
 // A small host, as a camera's: it hands frames to the library, and measures what comes back.
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -11,34 +12,43 @@
 #include "picture.h"
 
 static const char help[] =
-    "qv_compose ull|hdr|vhdr [options] [PICTURE.png ...]\n"
+    "qv_compose ull [options] [PICTURE.png ...]\n"
+    "    A burst of 1 to 10 noisy frames becomes one clean frame.\n"
+    "qv_compose hdr [options] [DARK.png MIDDLE.png BRIGHT.png]\n"
+    "    Three exposures become one HDR picture.\n"
     "\n"
-    "Composes the pictures, or without any a made-up scene whose truth is known, and prints\n"
-    "one `name value` a line. Exits with 0 when the picture was composed.\n"
+    "Without pictures it composes a made-up scene, and measures the result against the truth.\n"
+    "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
-    "  --target cpu|ipu|gpu|ref   where it composes (ull: ref, hdr: cpu)\n"
+    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull) and cpu (hdr)\n"
     "  --size 1920x1080           of the made-up scene\n"
-    "  --frames 3                 of the burst\n"
+    "  --frames 3                 of the made-up burst (ull)\n"
     "  --gain 32                  of the sensor; more gain, more noise (hdr: 1)\n"
     "  --shake 0                  how many pixels the camera moves between frames\n"
     "  --seed 1                   another number, another scene\n"
-    "  --tuning FILE              a QVF container\n"
+    "  --tuning FILE              a QVF container, in place of the built-in tuning\n"
     "  --repeat 1                 composes as often and prints the median time\n"
-    "  --out DIR                  writes composed.png, reference.png and (ull) truth.png\n";
+    "  --out DIR                  writes composed.png, reference.png and, of a made-up burst, truth.png\n";
 
 template <class Number>
 Number number(const std::string& name, const std::string& text, Number least, Number most) {
     char* end;
     const double value = strtod(text.c_str(), &end);
-    if (text.empty() || *end || !(value >= least && value <= most))
-        fail(name + " takes a number from " + std::to_string(least) + " to " + std::to_string(most) + ".");
+    const bool whole = std::is_integral_v<Number>;
+    if (text.empty() || *end || !(value >= least && value <= most) || (whole && value != std::floor(value)))
+        fail(name + " takes a " + (whole ? "whole " : "") + "number from " +
+             std::to_string(static_cast<int>(least)) + " to " + std::to_string(static_cast<int>(most)) + ".");
     return static_cast<Number>(value);
+}
+
+static bool is_possible(int width, int height) {
+    return std::min(width, height) >= 16 && std::max(width, height) <= 16384;
 }
 
 static Options parse(std::vector<std::string> words) {
     Options o;
-    if (words.empty() || (words[0] != "ull" && words[0] != "hdr" && words[0] != "vhdr"))
-        fail("The first word is ull, hdr or vhdr; --help tells more.");
+    if (words.empty() || (words[0] != "ull" && words[0] != "hdr"))
+        fail("The first word is ull or hdr; --help tells more.");
     o.mode = words[0];
     for (size_t i = 1; i < words.size(); ++i) {
         const std::string& name = words[i];
@@ -66,10 +76,13 @@ static Options parse(std::vector<std::string> words) {
             o.shake = number(name, value, 0.0f, 1000.0f);
         else if (name != "--size")
             fail("There is no option " + name + "; --help lists them.");
-        else if (sscanf(value.c_str(), "%dx%d", &o.width, &o.height) != 2 ||
-                 std::min(o.width, o.height) < 16 || std::max(o.width, o.height) > 16384)
+        else if (char rest; sscanf(value.c_str(), "%dx%d%c", &o.width, &o.height, &rest) != 2 ||
+                            !is_possible(o.width, o.height))
             fail("--size takes a width and a height from 16 to 16384, as 1920x1080.");
     }
+    std::error_code wrong;
+    if (!o.out.empty()) std::filesystem::create_directories(o.out, wrong);
+    if (wrong) fail("The folder " + o.out + " can't be made: " + wrong.message() + ".");
     return o;
 }
 
@@ -80,6 +93,8 @@ Burst frames_of(const Options& o) {
         if (pictures.back().width != pictures[0].width || pictures.back().height != pictures[0].height)
             fail(path + " has another size than " + o.pictures[0] + ".");
     }
+    if (!is_possible(pictures[0].width, pictures[0].height))
+        fail("Pictures have 16 to 16384 pixels in each direction.");
     Burst burst(pictures[0].width, pictures[0].height, int(pictures.size()));
     for (size_t i = 0; i < pictures.size(); ++i) to_nv12(pictures[i], burst.frames[i]);
     return burst;
@@ -101,14 +116,14 @@ Session::Session() : env{nullptr, log_line, nullptr} {
 
 std::vector<uint8_t> read_file(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
-    if (!file) fail(path + " can't be read.");
+    if (!file || std::filesystem::is_directory(path)) fail(path + " can't be read.");
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
 int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places) {
     for (const auto& [name, target] : places)
         if (options.target.empty() || options.target == name) return target;
-    return -1;
+    fail("--target takes cpu, ipu, gpu or ref.");
 }
 
 ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
@@ -127,19 +142,17 @@ ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
 
 void write_pictures(const Options& o, const ko_frame& composed, const ko_frame& reference) {
     if (o.out.empty()) return;
-    std::filesystem::create_directories(o.out);
     write_png(o.out + "/composed.png", from_nv12(composed));
     write_png(o.out + "/reference.png", from_nv12(reference));
 }
 
 int main(int argc, char** argv) {
     const std::vector<std::string> words(argv + 1, argv + argc);
-    if (std::find(words.begin(), words.end(), "--help") != words.end()) return fputs(help, stdout), 0;
+    for (const char* wish : {"--help", "-h"})
+        if (std::find(words.begin(), words.end(), wish) != words.end()) return fputs(help, stdout), 0;
     try {
         const Options options = parse(words);
-        if (options.mode == "ull") return compose_ull(options);
-        if (options.mode == "hdr") return compose_hdr(options);
-        fail("The library can't compose " + options.mode + " yet.");
+        return options.mode == "ull" ? compose_ull(options) : compose_hdr(options);
     } catch (const std::exception& error) {
         fprintf(stderr, "qv_compose: %s\n", error.what());
         return 2;

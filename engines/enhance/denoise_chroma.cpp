@@ -94,7 +94,9 @@ struct Planes {
 // Both colours of one sample: the mean of what its neighbours differ by, added to it.
 void smooth(const Planes& in, int x, int y, float noise, const DenoiseChromaSettings& settings, float& u,
             float& v) {
-    const auto scale = [noise](float deviations) { return noise * 2 * deviations * deviations; };
+    const auto scale = [noise](float deviations) {   // never 0, since it divides
+        return std::max(noise * 2 * deviations * deviations, 1e-20f);
+    };
     const float distance_scale = scale(settings.distance);
     const float luma_scale = scale(settings.luma), chroma_scale = scale(settings.chroma);
     const float centre_y = in.y->row(y)[x], centre_u = in.u->row(y)[x], centre_v = in.v->row(y)[x];

@@ -154,9 +154,7 @@ static bool fit_together(const ko_frame& out, const ko_frame& out_postview, cons
             int input, output;
         } sizes[] = {
             {"Input frame %d width (%d) is less than output frame width (%d)\n", frame.width, out.width},
-            {"Input frame %d height (%d) is less than output frame height (%d)\n", frame.height, out.height},
-            {"Input frame %d stride (%d) is less than output frame stride (%d)\n", frame.stride, out.stride},
-            {"Input frame %d size (%d) is less than output frame size (%d)\n", frame.size, out.size}};
+            {"Input frame %d height (%d) is less than output frame height (%d)\n", frame.height, out.height}};
         for (const auto& [sentence, input, output] : sizes)
             if (input < output) return refuse(sentence, i, input, output);
         if (postview.format && postview.format != ko_frame_format_yuv422_packed)
@@ -198,7 +196,8 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
 
         if (hdr->bypass) {
             LOG_INFO(tag, "Bypassing HDR.");
-            if (out->size != in[1].size) throw Error(KO_QV_ERR_DATA, "Input and output sizes do not match.");
+            if (out->size && in[1].size && out->size != in[1].size)
+                throw Error(KO_QV_ERR_DATA, "Input and output sizes do not match.");
             copy(frames[1], picture);
             copy(postviews[1], small);
             return KO_QV_ERR_NONE;

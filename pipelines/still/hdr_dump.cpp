@@ -9,9 +9,9 @@
 
 // Null, after a message, where it can't be written; and without a logger.
 static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
-    const char *const folder = ko_qv_log_get_dump_dir(), *const time = ko_qv_log_get_timestamp();
-    if (!folder || !time) return {nullptr, fclose};
-    const std::string path = std::string(folder) + "/" + name + "_" + time + ".log";
+    const char* const folder = ko_qv_log_get_dump_dir();
+    if (!folder) return {nullptr, fclose};
+    const std::string path = std::string(folder) + "/" + name + "_" + ko_qv_log_get_timestamp() + ".log";
     FILE* const file = fopen(path.c_str(), "w");
     if (!file) LOG_ERROR("KO_QV_HDR", "Failed to open file %s", path.c_str());
     return {file, fclose};

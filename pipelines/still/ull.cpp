@@ -18,6 +18,7 @@
 #include "engines/enhance/sce.h"
 #include "engines/registration/register.h"
 #include "platform/parallel.h"
+#include "zel/image/logic/operations.h"
 
 namespace {
 constexpr char tag[] = "KO_QV_ULL_V2";
@@ -65,9 +66,8 @@ void mix_at_low_gain(Plane<const uint8_t> first, float gain, Plane<uint8_t> out)
     const int share = static_cast<int>(ko_qv_map_clamped_linear(8, 16, 0, 255, gain));
     if (share == 255) return;
     LOG_INFO(tag, "Blending strength is %f", share / 255.0);
-    for (int y = 0; y < out.height; ++y)
-        for (int x = 0; x < out.width; ++x)
-            out.row(y)[x] = first.row(y)[x] * (255 - share) / 255 + out.row(y)[x] * share / 255;
+    check(zelImgAlphaCompC_8u_c1(first.data, first.stride, 255 - share, out.data, out.stride, 255, out.data,
+                                 out.stride, out.size(), zelAlphaOver));
 }
 }
 
@@ -175,7 +175,6 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         LOG_INFO(tag, "ULL: total_gain = %f", gain);
 
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
-        const auto same = [](ZelSize a, ZelSize b) { return a.width == b.width && a.height == b.height; };
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
         std::vector<Frame> inputs, small_inputs;
         for (int i = 0; i < count; ++i) {

@@ -21,7 +21,7 @@ struct Dump : testing::Test {
         clear_switches();
     }
     std::string image(const std::string& rest) const {
-        return folder.read(("IMG_" + std::string(ko_qv_log_get_timestamp()) + "_" + rest).c_str());
+        return folder.read(("IMG_" + ko_qv_log_get_timestamp() + "_" + rest).c_str());
     }
     size_t files() const {
         return std::distance(std::filesystem::directory_iterator(folder.path()), {}) - 1;   // without qv.cfg
@@ -94,7 +94,7 @@ TEST_F(Dump, GammaTablesAreReadableAsText) {
     for (int i = 0; i < 16; ++i) expected += "   65535,";
     expected += "\n# };\n\n";
     for (int i = 0; i < 17; ++i) expected += "65535\n";
-    EXPECT_EQ(folder.read(("gamma_" + std::string(ko_qv_log_get_timestamp()) + ".log").c_str()), expected);
+    EXPECT_EQ(folder.read(("gamma_" + ko_qv_log_get_timestamp() + ".log").c_str()), expected);
 }
 
 TEST_F(Dump, WritersTellOfTheirFailures) {

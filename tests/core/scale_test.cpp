@@ -125,6 +125,20 @@ TEST(Scale, PicturesOfEveryLayoutFollowTheFormula) {
         }
 }
 
+// Their colour has fewer samples than most interpolations look at.
+TEST(Scale, TinyPicturesAreScaledAsAWhole) {
+    for (const ZelSize from : {ZelSize{2, 2}, {2, 5}, {7, 4}, {11, 11}})
+        for (int interpolation : {0, 2, 3, 5}) {
+            Picture even(Layout::yuv420, from);
+            for (int i = 0; i < 3; ++i)
+                for (int y = 0; y < even->planes[i].height; ++y)
+                    memset(even->planes[i].row(y), 50 + i, even->planes[i].width);
+            const Records src(even), dst(slopes(Layout::yuv420, large));
+            ASSERT_EQ(GetQvLibrary()->scale_frame(src.frame, dst.frame, interpolation, 0), 0);
+            expect_scaled(even, view_of(*dst.frame), nearest, 0);
+        }
+}
+
 // The camera's fixed-point scaler, one sample at a time
 int gdc(Plane<const uint8_t> src, ZelSize dst, int x, int y, int unit, int interpolation, bool luma) {
     const auto scaled = [&](int from, int to, int i) {

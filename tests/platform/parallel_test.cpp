@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <stdexcept>
+#include <thread>
 
 TEST(ParallelFor, NestedLoopsCoverEveryIndexOnce) {
     std::atomic<int> calls[20][30] = {};
@@ -18,4 +20,20 @@ TEST(ParallelFor, ExceptionsReachTheCaller) {
                                   if (i == 57) throw std::runtime_error("57");
                               }),
                  std::runtime_error);
+}
+
+TEST(ParallelFor, AnErrorLeavesNoOtherLoopHalfDone) {
+    std::atomic<int> done = 0;
+    const auto body = [&](int i) {
+        if (i == 0)
+            return parallel_for(2000, [&](int) {
+                std::this_thread::sleep_for(std::chrono::microseconds(20));
+                ++done;
+            });
+        for (int wait = 0; !done && wait < 1000; ++wait)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        throw std::runtime_error("1");
+    };
+    EXPECT_THROW(parallel_for(2, body), std::runtime_error);
+    EXPECT_EQ(done, 2000);
 }

@@ -3,7 +3,7 @@
 #include "bench/support/threads.h"
 #include "tests/support/room.h"
 
-// Three hand-held exposures become one. Arguments: width, height, threads (0: all).
+// Three hand-held exposures become one. 0 threads stand for all.
 static void hdr(benchmark::State& state) {
     const int width = state.range(0), height = state.range(1);
     const ThreadLimit threads(state.range(2));
@@ -19,13 +19,14 @@ static void hdr(benchmark::State& state) {
     for (auto _ : state)
         ko_qv_hdr_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
                           burst.postviews.data(), 3, &config);
-    state.counters["ns_per_pixel"] =
-        benchmark::Counter(double(state.iterations()) * width * height * 1e-9,
+    state.counters["per_pixel"] =
+        benchmark::Counter(double(state.iterations()) * width * height,
                            benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
     ko_qv_hdr_uninit(pipeline);
     ko_qv_uninit(context);
 }
 BENCHMARK(hdr)
+    ->ArgNames({"width", "height", "threads"})
     ->Args({1920, 1080, 0})
     ->Args({1920, 1080, 1})
     ->Args({4160, 3120, 0})

@@ -1,10 +1,10 @@
 #include <benchmark/benchmark.h>
 
+#include "bench/support/threads.h"
 #include "tests/support/burst.h"
 #include "tests/support/scene.h"
-#include "bench/support/threads.h"
 
-// Three noisy frames become one. Arguments: width, height, threads (0: all).
+// Three noisy frames become one. 0 threads stand for all.
 static void ull(benchmark::State& state) {
     const int width = state.range(0), height = state.range(1);
     const ThreadLimit threads(state.range(2));
@@ -24,13 +24,14 @@ static void ull(benchmark::State& state) {
     for (auto _ : state)
         ko_qv_ull_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
                           burst.postviews.data(), 3, &config);
-    state.counters["ns_per_pixel"] =
-        benchmark::Counter(double(state.iterations()) * width * height * 1e-9,
+    state.counters["per_pixel"] =
+        benchmark::Counter(double(state.iterations()) * width * height,
                            benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
     ko_qv_ull_uninit(pipeline);
     ko_qv_uninit(context);
 }
 BENCHMARK(ull)
+    ->ArgNames({"width", "height", "threads"})
     ->Args({1920, 1080, 0})
     ->Args({1920, 1080, 1})
     ->Args({4160, 3120, 0})

@@ -6,13 +6,14 @@
 #include "tests/support/picture.h"
 
 namespace {
-constexpr SensorNoise sensor{26 * 1.52588e-5f, -33 * 3.05176e-5f, 32};
+constexpr SensorNoise sensor{26 * 1.52588e-5f, -33 * 3.05176e-5f, 32}, perfect_sensor{0, 0, 32};
 
-Image<uint8_t> denoised(const Nv12Image& picture) {
+Image<uint8_t> denoised(const Nv12Image& picture, const SensorNoise& s = sensor) {
+    const float noise = s.slope ? 4e-5f : 0;
     const Image<float> variance = picture_of<float>(
-        {(picture.luma->width + 7) / 8, (picture.luma->height + 7) / 8}, [](int, int) { return 4e-5f; });
+        {(picture.luma->width + 7) / 8, (picture.luma->height + 7) / 8}, [=](int, int) { return noise; });
     Image<uint8_t> out(picture.chroma->size());
-    denoise_chroma(picture, variance, DenoiseChromaSettings(255, 128, sensor), out);
+    denoise_chroma(picture, variance, DenoiseChromaSettings(255, 128, s), out);
     return out;
 }
 
@@ -23,10 +24,12 @@ TEST(DenoiseChroma, GradientsStayInPlace) {
         picture.luma = picture_of<uint8_t>(size, [](int x, int y) { return 60 + x / 4 + y / 4; });
         picture.chroma = picture_of<uint8_t>(picture.chroma->size(),
                                              [](int x, int y) { return x % 2 ? 170 - x / 4 : 90 + y; });
-        const Image<uint8_t> found = denoised(picture);
-        for (int y = 8; y < found->height - 8; ++y)
-            for (int x = 16; x < found->width - 16; ++x)
-                ASSERT_NEAR(found->row(y)[x], picture.chroma->row(y)[x], 1) << x << ", " << y;
+        for (const SensorNoise& noise : {sensor, perfect_sensor}) {
+            const Image<uint8_t> found = denoised(picture, noise);
+            for (int y = 8; y < found->height - 8; ++y)
+                for (int x = 16; x < found->width - 16; ++x)
+                    ASSERT_NEAR(found->row(y)[x], picture.chroma->row(y)[x], 1) << x << ", " << y;
+        }
     }
 }
 

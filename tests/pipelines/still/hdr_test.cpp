@@ -168,11 +168,11 @@ TEST_F(Hdr, AllSizesAreComposedToTheEdge) {
     } cases[] = {{600, 400, 0, 0}, {601, 401, 0, 0}, {600, 401, 7, 0}, {599, 400, 13, 20}, {600, 400, 0, 30}};
     for (const auto& [w, h, padding, margin] : cases) {
         SCOPED_TRACE(testing::Message() << w << " x " << h << " + " << padding << ", " << margin);
-        const int stride = w + margin + padding;
+        const int input_stride = w + margin + padding, stride = input_stride + 9;
         std::vector<TightFrame> inputs;
         for (const ko_frame& frame : large.frames)
             inputs.emplace_back(frame, 20 - margin / 4 * 2, 20 - margin / 4 * 2, w + margin, h + margin,
-                                stride);
+                                input_stride);
         TightFrame out(large.frames[1], 20, 20, w, h, stride), before = out;
         std::fill(out.bytes.begin(), out.bytes.end(), 0xAA);
         const ko_frame frames[] = {inputs[0].frame, inputs[1].frame, inputs[2].frame};
@@ -211,6 +211,8 @@ TEST_F(Hdr, Level0ReturnsTheReference) {
     Burst unequal = shifted_bracket(0, 0);
     unequal.frames[1].size += 64;
     EXPECT_EQ(compose(unequal, off), KO_QV_ERR_DATA);
+    unequal.frames[1].size = 0;   // not stated
+    EXPECT_EQ(compose(unequal, off), 0);
 }
 
 TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
