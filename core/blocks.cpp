@@ -77,7 +77,7 @@ void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to) {
             v[pixel][i] = round_to_int(0.5f * r - 0.418688f * g - 0.081312f * b);
         }
     for (int i = 0; i < blocks_at_once; ++i) {
-        to.u[i] = std::min(quarter(u[0][i] + u[1][i] + u[2][i] + u[3][i]) + 128, 255);
-        to.v[i] = std::min(quarter(v[0][i] + v[1][i] + v[2][i] + v[3][i]) + 128, 255);
+        to.u[i] = std::min(rounded<2>(u[0][i] + u[1][i] + u[2][i] + u[3][i]) + 128, 255);
+        to.v[i] = std::min(rounded<2>(v[0][i] + v[1][i] + v[2][i] + v[3][i]) + 128, 255);
     }
 }

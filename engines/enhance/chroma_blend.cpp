@@ -58,8 +58,8 @@ static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][bl
     for (int c = 0; c < 3; ++c)
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < blocks_at_once; ++i)
-                sum.c[c][pixel][i] += byte_share(uint32_t{next.c[c][pixel][i]} * weight[pixel][i]) -
-                                      byte_share(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
+                sum.c[c][pixel][i] += rounded<8>(uint32_t{next.c[c][pixel][i]} * weight[pixel][i]) -
+                                      rounded<8>(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
 }
 
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
