@@ -68,16 +68,16 @@ void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to) {
 }
 
 void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to) {
-    int16_t u[blocks_at_once]{}, v[blocks_at_once]{};
+    int16_t u[4][blocks_at_once], v[4][blocks_at_once];
     for (int pixel = 0; pixel < 4; ++pixel)
         for (int i = 0; i < blocks_at_once; ++i) {
             const float r = from.c[0][pixel][i], g = from.c[1][pixel][i], b = from.c[2][pixel][i];
             to.y[pixel][i] = round_to_int(0.299f * r + 0.587f * g + 0.114f * b);
-            u[i] += round_to_int(-0.168736f * r - 0.331264f * g + 0.5f * b);
-            v[i] += round_to_int(0.5f * r - 0.418688f * g - 0.081312f * b);
+            u[pixel][i] = round_to_int(-0.168736f * r - 0.331264f * g + 0.5f * b);
+            v[pixel][i] = round_to_int(0.5f * r - 0.418688f * g - 0.081312f * b);
         }
     for (int i = 0; i < blocks_at_once; ++i) {
-        to.u[i] = std::min(quarter(u[i]) + 128, 255);
-        to.v[i] = std::min(quarter(v[i]) + 128, 255);
+        to.u[i] = std::min(rounded<2>(u[0][i] + u[1][i] + u[2][i] + u[3][i]) + 128, 255);
+        to.v[i] = std::min(rounded<2>(v[0][i] + v[1][i] + v[2][i] + v[3][i]) + 128, 255);
     }
 }

@@ -22,10 +22,6 @@ void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, int first, int
 void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to);
 void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to);
 
-// To the nearest, halves to even
-constexpr int quarter(int value) { return (value + 1 + ((value >> 2) & 1)) >> 2; }
-constexpr uint32_t byte_share(uint32_t value) { return (value + 127 + ((value >> 8) & 1)) >> 8; }
-
 // Blocks in a row, and rows of them
 inline int blocks_across(Nv12<const uint8_t> picture) { return (picture.luma.width + 1) / 2; }
 inline int blocks_down(Nv12<const uint8_t> picture) { return (picture.luma.height + 1) / 2; }

@@ -27,27 +27,28 @@ std::array<uint8_t, 256> ChromaBlendStage::weights() const {
 
 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed, const GammaCurves& gamma,
                    RgbBlocks<uint16_t>& colour) {
-    constexpr float shares[] = {1.701171875f, 5.7216796875f, 0.5771484375f};   // of luminance, in eighths
     for (int pixel = 0; pixel < 4; ++pixel) {
-        uint16_t target[blocks_at_once], luminance[blocks_at_once]{};
+        uint16_t target[blocks_at_once], luminance[blocks_at_once];
         for (int i = 0; i < blocks_at_once; ++i) target[i] = gamma.linear[composed.y[pixel][i]];
         for (int c = 0; c < 3; ++c)
             for (int i = 0; i < blocks_at_once; ++i)
                 colour.c[c][pixel][i] = gamma.linear[exposure.c[c][pixel][i]];
-        for (int c = 0; c < 3; ++c)
-            for (int i = 0; i < blocks_at_once; ++i)
-                luminance[i] += round_to_int(shares[c] * colour.c[c][pixel][i]);
-        uint16_t ratio[blocks_at_once];   // in 1024ths
+        const auto &red = colour.c[0][pixel], &green = colour.c[1][pixel], &blue = colour.c[2][pixel];
+        for (int i = 0; i < blocks_at_once; ++i)   // in eighths
+            luminance[i] = round_to_int(1.701171875f * red[i]) + round_to_int(5.7216796875f * green[i]) +
+                           round_to_int(0.5771484375f * blue[i]);
+        uint16_t ratio[blocks_at_once];     // in 1024ths
+        uint16_t is_dark[blocks_at_once];   // hardly any light has no colour: 0xFFFF, else 0
         for (int i = 0; i < blocks_at_once; ++i) {
             const int divisor = luminance[i] >> 3;
             ratio[i] = std::min(round_to_int(target[i] * 1024.0f / std::max(divisor, 1)), 65535);
+            is_dark[i] = -(divisor <= 8);
         }
-        // Hardly any light has no colour.
         for (int c = 0; c < 3; ++c)
             for (int i = 0; i < blocks_at_once; ++i) {
                 const uint32_t scaled = uint32_t{colour.c[c][pixel][i]} * ratio[i];
                 const uint16_t channel = (scaled + 511 + ((scaled >> 10) & 1)) >> 10;
-                colour.c[c][pixel][i] = luminance[i] >> 3 > 8 ? channel : target[i];
+                colour.c[c][pixel][i] = (channel & ~is_dark[i]) | (target[i] & is_dark[i]);
             }
     }
 }
@@ -57,8 +58,8 @@ static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][bl
     for (int c = 0; c < 3; ++c)
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < blocks_at_once; ++i)
-                sum.c[c][pixel][i] += byte_share(uint32_t{next.c[c][pixel][i]} * weight[pixel][i]) -
-                                      byte_share(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
+                sum.c[c][pixel][i] += rounded<8>(uint32_t{next.c[c][pixel][i]} * weight[pixel][i]) -
+                                      rounded<8>(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
 }
 
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,

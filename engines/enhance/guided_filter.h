@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/image.h"
+#include "core/numbers.h"
 
 struct GuidedFilterParams {
     int scale = 0;   // the lines are found at 1 / 2^scale of the size; at most 3
@@ -53,10 +54,6 @@ struct Lines {
 };
 Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params);
 
-// Divides by 2^bits, to the nearest, halves to even.
-template <int bits, class Number> constexpr Number rounded(Number value) {
-    return (value + ((Number{1} << (bits - 1)) - 1) + ((value >> bits) & 1)) >> bits;
-}
 inline int on_line(uint16_t a, uint16_t b, uint8_t sample) {
     return std::min(rounded<15>(static_cast<int>(a * sample)) + b, 255);
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/image.h"
+#include "core/numbers.h"
 #include "engines/registration/ghost_map.h"
 #include "platform/parallel.h"
 
@@ -26,8 +27,8 @@ void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int ro
         for (int i = 0; i < blocks; ++i) sums[i] = here[i] + (below ? next[i] : here[i]);
         sums[blocks] = sums[blocks - 1];
         for (int i = 0; i < blocks; ++i) {
-            enlarged[2 * i] = quarter(2 * sums[i]);
-            enlarged[2 * i + 1] = quarter(sums[i] + sums[i + 1]);
+            enlarged[2 * i] = rounded<2>(2 * sums[i]);
+            enlarged[2 * i + 1] = rounded<2>(sums[i] + sums[i + 1]);
         }
         uint8_t* const luma = frame.luma.row(2 * row + below);
         const uint8_t *const from = matched.luma.row(2 * row + below), *const weight = enlarged.data();
@@ -45,7 +46,7 @@ void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int ro
 // Pixels that can't be compared are no ghosts.
 static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
     for (int y = 0; y < map.height; ++y)
-        for (int x = 0; x < map.width; ++x) map.row(y)[x] = byte_share(map.row(y)[x] * mask.row(y)[x]);
+        for (int x = 0; x < map.width; ++x) map.row(y)[x] = rounded<8>(map.row(y)[x] * mask.row(y)[x]);
 }
 
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Nv12<uint8_t> frame) {

@@ -35,11 +35,6 @@ ExposureWeights::ExposureWeights(const LumaBlendSettings& s) {
 }
 
 namespace {
-// Divides by 2^bits, to the nearest, halves to even.
-template <int bits> int rounded(int value) {
-    return (value + (1 << (bits - 1)) - 1 + ((value >> bits) & 1)) >> bits;
-}
-
 int half_up(int length) { return (length + 1) / 2; }
 
 // A picture and its halvings

@@ -5,20 +5,23 @@
 
 namespace zel::ZEL_LEVEL {
 
+template <class Sample> static Sample lesser(Sample a, Sample b) { return smaller(a, b); }
+template <> float lesser(float a, float b) { return b != b ? a : smaller(a, b); }
+
 // row[x] becomes the least of the `mask_width` samples from x on: of 2, then 4, then 8 samples, and so on.
 template <class Sample> static void least_along(Sample* row, s64 width, s64 mask_width) {
     for (s64 done = 1; done < mask_width;) {
         const s64 step = smaller(done, mask_width - done);
         done += step;
         const s64 count = width + mask_width - done;
-        for (s64 x = 0; x < count; ++x) row[x] = smaller(row[x], row[x + step]);
+        for (s64 x = 0; x < count; ++x) row[x] = lesser(row[x], row[x + step]);
     }
 }
 
 template <class Sample> static void least_of(const Sample* a, const Sample* b, const Sample* c,
                                              const Sample* d, const Sample* e, Sample* dst, s64 width) {
 #pragma GCC ivdep
-    for (s64 x = 0; x < width; ++x) dst[x] = smaller(smaller(smaller(a[x], b[x]), smaller(c[x], d[x])), e[x]);
+    for (s64 x = 0; x < width; ++x) dst[x] = lesser(lesser(lesser(a[x], b[x]), lesser(c[x], d[x])), e[x]);
 }
 
 template <class Sample> static ZelStatus minimum(const Sample* src, int src_step, Sample* dst, int dst_step,
@@ -53,12 +56,13 @@ template <class Sample> static ZelStatus minimum(const Sample* src, int src_step
     return zelStsNoErr;
 }
 
-ZelStatus zelImgFilterMin_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step, ZelSize roi,
-                                ZelSize mask, ZelPoint anchor) {
-    return minimum(src, src_step, dst, dst_step, roi, mask, anchor);
-}
-ZelStatus zelImgFilterMin_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step, ZelSize roi,
-                                 ZelSize mask, ZelPoint anchor) {
-    return minimum(src, src_step, dst, dst_step, roi, mask, anchor);
-}
+#define ZEL_MINIMUM(name, Sample)                                                                         \
+    ZelStatus name(const Sample* src, int src_step, Sample* dst, int dst_step, ZelSize roi, ZelSize mask, \
+                   ZelPoint anchor) {                                                                     \
+        return minimum(src, src_step, dst, dst_step, roi, mask, anchor);                                  \
+    }
+ZEL_MINIMUM(zelImgFilterMin_8u_c1, uint8_t)
+ZEL_MINIMUM(zelImgFilterMin_16u_c1, uint16_t)
+ZEL_MINIMUM(zelImgFilterMin_16s_c1, int16_t)
+ZEL_MINIMUM(zelImgFilterMin_32f_c1, float)
 }

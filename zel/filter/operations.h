@@ -47,3 +47,5 @@ template <class Sample> using FilterMin = ZelStatus(const Sample* src, int src_s
                                                     int dst_step, ZelSize roi, ZelSize mask, ZelPoint anchor);
 ZEL_OPERATION(zelImgFilterMin_8u_c1, FilterMin<uint8_t>);
 ZEL_OPERATION(zelImgFilterMin_16u_c1, FilterMin<uint16_t>);
+ZEL_OPERATION(zelImgFilterMin_16s_c1, FilterMin<int16_t>);
+ZEL_OPERATION(zelImgFilterMin_32f_c1, FilterMin<float>);   // passes over NaNs

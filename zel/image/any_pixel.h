@@ -83,21 +83,6 @@ void copy_channel(Samples<const T> src, int src_channels, Samples<T> dst, int ds
         for (int64_t x = 0; x < roi.width; ++x) dst.row(y)[x * dst_channels] = src.row(y)[x * src_channels];
 }
 
-// Of each channel
-template <class T> void sum_samples(ZelPixel pixel, Samples<const T> src, ZelSize roi, double* sums) {
-    std::fill_n(sums, pixel.written, 0);
-    for (int y = 0; y < roi.height; ++y)
-        for (int64_t x = 0; x < roi.width; ++x)
-            for (int c = 0; c < pixel.written; ++c) sums[c] += src.row(y)[x * pixel.channels + c];
-}
-template <class T> void smallest_samples(ZelPixel pixel, Samples<const T> src, ZelSize roi, T* smallest) {
-    std::fill_n(smallest, pixel.written, std::numeric_limits<T>::max());
-    for (int y = 0; y < roi.height; ++y)
-        for (int64_t x = 0; x < roi.width; ++x)
-            for (int c = 0; c < pixel.written; ++c)
-                smallest[c] = std::min(smallest[c], src.row(y)[x * pixel.channels + c]);
-}
-
 // Each channel becomes the sum of the three old ones, weighted by a row of the matrix, and the row's last
 // number. The channels may lie in planes or, `distance` samples apart, in pixels.
 template <class T> void twist_pixels(const Samples<const T> (&src)[3], const Samples<T> (&dst)[3],

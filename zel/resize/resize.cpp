@@ -134,60 +134,12 @@ template <class Sample> void weighted(const Tile<Sample>& tile) {
 }
 }
 
-ZelStatus zelImgResizeNearest_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step,
-                                    ZelPoint offset, ZelSize tile, const ZelResizeSpec* spec,
-                                    uint8_t* buffer) {
-    return resize<uint8_t>(zelInterNearest,
-                           {src, src_step, dst, dst_step, offset, tile, zelBorderReplicate, spec, buffer},
-                           nearest<uint8_t>);
-}
-ZelStatus zelImgResizeNearest_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step,
-                                     ZelPoint offset, ZelSize tile, const ZelResizeSpec* spec,
-                                     uint8_t* buffer) {
-    return resize<uint16_t>(zelInterNearest,
-                            {src, src_step, dst, dst_step, offset, tile, zelBorderReplicate, spec, buffer},
-                            nearest<uint16_t>);
-}
+ZEL_RESIZE(zelImgResizeNearest_8u_c1, uint8_t, zelInterNearest, nearest)
+ZEL_RESIZE(zelImgResizeNearest_16u_c1, uint16_t, zelInterNearest, nearest)
 
-ZelStatus zelImgResizeLinear_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step,
-                                   ZelPoint offset, ZelSize tile, int border, const uint8_t*,
-                                   const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint8_t>(zelInterLinear, {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},
-                           linear<uint8_t>);
-}
-ZelStatus zelImgResizeLinear_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step,
-                                    ZelPoint offset, ZelSize tile, int border, const uint16_t*,
-                                    const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint16_t>(
-        zelInterLinear, {src, src_step, dst, dst_step, offset, tile, border, spec, buffer}, linear<uint16_t>);
-}
-
-ZelStatus zelImgResizeCubic_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step,
-                                  ZelPoint offset, ZelSize tile, int border, const uint8_t*,
-                                  const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint8_t>(zelInterCubicBC,
-                           {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},
-                           weighted<uint8_t>);
-}
-ZelStatus zelImgResizeCubic_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step,
-                                   ZelPoint offset, ZelSize tile, int border, const uint16_t*,
-                                   const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint16_t>(zelInterCubicBC,
-                            {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},
-                            weighted<uint16_t>);
-}
-
-ZelStatus zelImgResizeLanczos_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step,
-                                    ZelPoint offset, ZelSize tile, int border, const uint8_t*,
-                                    const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint8_t>(zelInterLanczos,
-                           {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},
-                           weighted<uint8_t>);
-}
-ZelStatus zelImgResizeLanczos_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step,
-                                     ZelPoint offset, ZelSize tile, int border, const uint16_t*,
-                                     const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint16_t>(zelInterLanczos,
-                            {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},
-                            weighted<uint16_t>);
-}
+ZEL_RESIZE_WITH_BORDER(zelImgResizeLinear_8u_c1, uint8_t, zelInterLinear, linear)
+ZEL_RESIZE_WITH_BORDER(zelImgResizeLinear_16u_c1, uint16_t, zelInterLinear, linear)
+ZEL_RESIZE_WITH_BORDER(zelImgResizeCubic_8u_c1, uint8_t, zelInterCubicBC, weighted)
+ZEL_RESIZE_WITH_BORDER(zelImgResizeCubic_16u_c1, uint16_t, zelInterCubicBC, weighted)
+ZEL_RESIZE_WITH_BORDER(zelImgResizeLanczos_8u_c1, uint8_t, zelInterLanczos, weighted)
+ZEL_RESIZE_WITH_BORDER(zelImgResizeLanczos_16u_c1, uint16_t, zelInterLanczos, weighted)

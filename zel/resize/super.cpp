@@ -36,16 +36,5 @@ template <class Sample> static void super_sample(const Tile<Sample>& tile) {
     }
 }
 
-ZelStatus zelImgResizeSuper_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step,
-                                  ZelPoint offset, ZelSize tile, const ZelResizeSpec* spec, uint8_t* buffer) {
-    return resize<uint8_t>(zelInterSuper,
-                           {src, src_step, dst, dst_step, offset, tile, zelBorderReplicate, spec, buffer},
-                           super_sample<uint8_t>);
-}
-ZelStatus zelImgResizeSuper_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step,
-                                   ZelPoint offset, ZelSize tile, const ZelResizeSpec* spec,
-                                   uint8_t* buffer) {
-    return resize<uint16_t>(zelInterSuper,
-                            {src, src_step, dst, dst_step, offset, tile, zelBorderReplicate, spec, buffer},
-                            super_sample<uint16_t>);
-}
+ZEL_RESIZE(zelImgResizeSuper_8u_c1, uint8_t, zelInterSuper, super_sample)
+ZEL_RESIZE(zelImgResizeSuper_16u_c1, uint16_t, zelInterSuper, super_sample)

@@ -88,3 +88,19 @@ template <class Sample, class A, class B> constexpr const auto& by_type(const A&
         return for_16u;
 }
 }
+
+// The operations: their arguments, with `render` for the tile
+#define ZEL_RESIZE(name, Sample, interpolation, render)                                                    \
+    ZelStatus name(const Sample* src, int src_step, Sample* dst, int dst_step, ZelPoint offset,            \
+                   ZelSize tile, const ZelResizeSpec* spec, uint8_t* buffer) {                             \
+        return resize<Sample>(                                                                             \
+            interpolation, {src, src_step, dst, dst_step, offset, tile, zelBorderReplicate, spec, buffer}, \
+            render<Sample>);                                                                               \
+    }
+#define ZEL_RESIZE_WITH_BORDER(name, Sample, interpolation, render)                                       \
+    ZelStatus name(const Sample* src, int src_step, Sample* dst, int dst_step, ZelPoint offset,           \
+                   ZelSize tile, int border, const Sample*, const ZelResizeSpec* spec, uint8_t* buffer) { \
+        return resize<Sample>(interpolation,                                                              \
+                              {src, src_step, dst, dst_step, offset, tile, border, spec, buffer},         \
+                              render<Sample>);                                                            \
+    }

@@ -86,6 +86,10 @@ template <class S, class D> bool square_root(const S* src, D* dst, int len, int 
     return negative;
 }
 
+template <class S, class D> void logarithm(const S* src, D* dst, int len) {
+    for (int i = 0; i < len; ++i) dst[i] = Narrow<D>::from(std::log(wide(src[i])), zelRoundNearestEven, 0);
+}
+
 // The sign of a divisor that is 0 plays no part.
 inline Wide quotient(Wide x, Wide divisor) { return x / (divisor == Wide{0} ? 0 : divisor); }
 inline WideComplex quotient(WideComplex x, WideComplex divisor) {
@@ -93,14 +97,14 @@ inline WideComplex quotient(WideComplex x, WideComplex divisor) {
 }
 
 // src / divisors. Whether there was a divisor of 0: the quotient is infinite or, for 0 / 0 and for complex
-// numbers, a NaN.
+// numbers, a NaN. A distance of 0 between the dividends makes one serve for all.
 template <class Divisor, class S, class D>
-bool divide(const Divisor* divisors, const S* src, D* dst, int len, int scale = 0) {
+bool divide(const Divisor* divisors, const S* src, D* dst, int len, int scale = 0, int distance = 1) {
     bool zero = false;
     for (int i = 0; i < len; ++i) {
         const auto divisor = wide(divisors[i]);
         zero |= divisor == decltype(divisor){};
-        dst[i] = Narrow<D>::from(quotient(wide(src[i]), divisor), zelRoundNearestEven, scale);
+        dst[i] = Narrow<D>::from(quotient(wide(src[i * distance]), divisor), zelRoundNearestEven, scale);
     }
     return zero;
 }

@@ -193,6 +193,16 @@ template <class Sample, class Filter> void expect_minima(const Filter& filter) {
 TEST_P(EveryLevel, MinimaFollowTheDefinition) {
     expect_minima<uint8_t>(zelImgFilterMin_8u_c1);
     expect_minima<uint16_t>(zelImgFilterMin_16u_c1);
+    expect_minima<int16_t>(zelImgFilterMin_16s_c1);
+
+    const float src[] = {NAN, 3, 1, NAN, NAN, -2, INFINITY, NAN, 7, -INFINITY, 5};
+    float dst[10];
+    EXPECT_EQ(zelImgFilterMin_32f_c1(src, 44, dst, 40, {10, 1}, {2, 1}, {0, 0}), 0);
+    const std::vector<float> found(dst, dst + 10);
+    EXPECT_TRUE(std::isnan(found[3]));
+    EXPECT_EQ(std::vector(found.begin(), found.begin() + 3), std::vector<float>({3, 1, 1}));
+    EXPECT_EQ(std::vector(found.begin() + 4, found.end()),
+              std::vector<float>({-2, -2, INFINITY, 7, -INFINITY, -INFINITY}));
 }
 
 TEST_P(EveryLevel, MinimaRefuseInOrder) {

@@ -71,12 +71,6 @@ TEST(AnyPixel, CopiesPixelsAndChannels) {
     Numbers bordered(3 * 6);
     copy_const_border<uint16_t>({3}, {src, 0}, {1, 1}, {bordered.data(), 18}, {3, 2}, 1, 1, colour);
     EXPECT_EQ(bordered, Numbers({30, 31, 32, 30, 31, 32, 30, 31, 32, 30, 31, 32, 1, 2, 3, 30, 31, 32}));
-    double sums[3];
-    sum_samples<uint16_t>({3}, {src, 0}, {3, 1}, sums);
-    EXPECT_EQ(std::vector(sums, sums + 3), std::vector<double>({12, 15, 18}));
-    uint16_t smallest[3];
-    smallest_samples<uint16_t>({4, 3}, {src, 0}, {2, 1}, smallest);
-    EXPECT_EQ(Numbers(smallest, smallest + 3), Numbers({1, 2, 3}));
 }
 
 TEST(AnyPixel, TwistsPlanesAndPixels) {

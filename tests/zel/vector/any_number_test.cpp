@@ -69,6 +69,12 @@ template <class D, class A, class B> D quotient_of(A x, B divisor, int scale = 0
     return result;
 }
 
+template <class D, class S> D logarithm_of(S x) {
+    D result;
+    logarithm(&x, &result, 1);
+    return result;
+}
+
 TEST(AnyNumber, HasSquaresRootsAndQuotients) {
     EXPECT_EQ(squared<double>(1.5), 2.25);
     EXPECT_EQ(squared<uint8_t>(uint8_t{255}, 10), 64);
@@ -93,10 +99,27 @@ TEST(AnyNumber, HasSquaresRootsAndQuotients) {
     EXPECT_EQ(quotient_of<int32_t>(INT32_MIN, -1), INT32_MAX);
     EXPECT_EQ(quotient_of<int16_t>(5, int16_t{0}, 3, true), 32767);
     EXPECT_EQ(quotient_of<int16_t>(0, int16_t{0}, 0, true), 0);
+    const int16_t dividend = 6, divisors[] = {2, 4, -6};
+    int16_t quotients[3];
+    EXPECT_FALSE(divide(divisors, &dividend, quotients, 3, 0, 0));   // one for all
+    EXPECT_EQ(std::vector(quotients, quotients + 3), std::vector<int16_t>({3, 2, -1}));
+    EXPECT_NEAR(logarithm_of<float>(ZelHalf{0x3800}), -0.693147f, 1e-6f);   // of a half
     EXPECT_EQ(quotient_of<ZelComplex<float>>(ZelComplex<float>{1, 2}, ZelComplex<float>{3, 4}),
               (ZelComplex<float>{0.44f, 0.08f}));
     EXPECT_TRUE(
         std::isnan(quotient_of<ZelComplex<float>>(ZelComplex<float>{1, 2}, ZelComplex<float>{}, 0, true).im));
+}
+
+// Beside the square of a half, 1 decides: 64-bit numbers need all of their bits for it.
+TEST(AnyNumber, HasExactRootsOfIntegers) {
+    for (int64_t whole : {0, 1, 2, 1000, 32765, 32766})
+        for (int scale : {1, 2, 10, 15, 16}) {
+            const int64_t half = (2 * whole + 1) << (scale - 1);
+            EXPECT_EQ(root<int16_t>(half * half - 1, scale), whole) << half << ", scale " << scale;
+            EXPECT_EQ(root<int16_t>(half * half, scale), whole + whole % 2) << half << ", scale " << scale;
+            EXPECT_EQ(root<int16_t>(half * half + 1, scale), whole + 1) << half << ", scale " << scale;
+        }
+    EXPECT_EQ(root<ZelComplex<float>>(ZelComplex<float>{-4, -0.f}), (ZelComplex<float>{0, -2}));
 }
 
 TEST(AnyNumber, HasSumsNormsAndRamps) {

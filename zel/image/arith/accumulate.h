@@ -1,0 +1,14 @@
+// Sums up images in an image of floats, which nothing does yet: plain loops that trust their arguments.
+#pragma once
+#include "zel/core/types.h"
+
+// Rounds after each step. For 8u, 8s, 16u and 32f.
+template <class Sample> struct ZelAccumulate {
+    static void add(const Sample* src, int src_step, float* dst, int dst_step, ZelSize roi);
+    static void add_square(const Sample* src, int src_step, float* dst, int dst_step, ZelSize roi);
+    static void add_product(const Sample* src1, int src1_step, const Sample* src2, int src2_step, float* dst,
+                            int dst_step, ZelSize roi);
+    // dst += (src - dst) * weight
+    static void approach(const Sample* src, int src_step, float* dst, int dst_step, ZelSize roi,
+                         float weight);
+};
