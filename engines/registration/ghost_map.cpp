@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/box.h"
 #include "core/numbers.h"
 #include "platform/parallel.h"
 
@@ -63,27 +64,10 @@ void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool in
         const int scaled = mean * gain, value = std::min((scaled + 7 + ((scaled >> 4) & 1)) >> 4, 255);
         results[sum] = inverted ? 255 - value : value;
     }
-    constexpr int band = 16;
-    parallel_for((dst.height + band - 1) / band, [&](int index) {
-        std::vector<uint16_t> columns(dst.width + 2 * radius + 1);   // sums down, from `radius` to the left
-        uint16_t* const sums = columns.data() + radius;
-        for (int y = index * band; y < std::min((index + 1) * band, dst.height); ++y) {
-            std::fill(columns.begin(), columns.end(), 0);
-            for (int i = -radius; i <= radius; ++i) {
-                const uint8_t* const row = src.row(std::clamp(y + i, 0, src.height - 1));
-                for (int x = 0; x < dst.width; ++x) sums[x] += row[x];
-            }
-            std::fill_n(columns.data(), radius, sums[0]);
-            std::fill_n(sums + dst.width, radius + 1, sums[dst.width - 1]);
-            int sum = 0;
-            for (int x = -radius; x < radius; ++x) sum += sums[x];
-            uint8_t* const to = dst.row(y);
-            for (int x = 0; x < dst.width; ++x) {
-                sum += sums[x + radius];
-                to[x] = results[sum];
-                sum -= sums[x - radius];
-            }
-        }
+    parallel_for(dst.height, [&](int y) {
+        const std::vector<int> sums = box_sums(src, y, radius, [](int sample) { return sample; });
+        uint8_t* const to = dst.row(y);
+        for (int x = 0; x < dst.width; ++x) to[x] = results[sums[x]];
     });
 }
 

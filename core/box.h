@@ -1,0 +1,27 @@
+// Sums and means of the samples around each one.
+#pragma once
+#include <algorithm>
+#include <vector>
+
+#include "core/view.h"
+
+// Sums over the (2 * radius + 1)^2 samples around each of a row. Beyond the edges, these repeat.
+template <class Sample, class Value>
+std::vector<int> box_sums(Plane<Sample> plane, int y, int radius, const Value& value) {
+    const int width = plane.width;
+    std::vector<int> columns(width + 2 * radius), sums(width);
+    int* const down = columns.data() + radius;
+    for (int j = -radius; j <= radius; ++j) {
+        const Sample* const row = plane.row(std::clamp(y + j, 0, plane.height - 1));
+        for (int x = 0; x < width; ++x) down[x] += value(row[x]);
+    }
+    std::fill_n(columns.data(), radius, down[0]);
+    std::fill_n(down + width, radius, down[width - 1]);
+    for (int i = 0; i <= 2 * radius; ++i)
+        for (int x = 0; x < width; ++x) sums[x] += columns[x + i];
+    return sums;
+}
+// To the nearest: the area is odd, so there are no halves.
+inline int box_mean(int sum, double of_area) {
+    return static_cast<int>(sum * of_area + (sum < 0 ? -0.5 : 0.5));
+}
