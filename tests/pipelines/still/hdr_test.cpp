@@ -230,15 +230,16 @@ TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
         {"a packed postview whose rows overlap",
          [](Burst& b) { b.postviews[1].format = ko_frame_format_yuv422_packed; }},
     };
+    Burst burst = shifted_bracket(0, 0);
+    const std::vector<uint8_t> before = pixels(*burst.out);
+    const std::vector<ko_frame> frames = burst.frames, postviews = burst.postviews;
+    const ko_frame out = *burst.out;
     for (const auto& [name, spoil] : cases) {
-        Burst burst = shifted_bracket(0, 0);
-        const std::vector<uint8_t> before = pixels(*burst.out);
-        const ko_frame out = *burst.out;
         spoil(burst);
         EXPECT_EQ(compose(burst), KO_QV_ERR_ARGUMENT) << name;
+        burst.frames = frames, burst.postviews = postviews, *burst.out = out;
         EXPECT_EQ(pixels(out), before) << name;
     }
-    const Burst burst = shifted_bracket(0, 0);
     EXPECT_EQ(compose(burst, nullptr), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(ko_qv_hdr_uninit(nullptr), KO_QV_ERR_ARGUMENT);
     for (const int target : {1, 2, 3, 4, 7, -1}) {

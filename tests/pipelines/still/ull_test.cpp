@@ -15,9 +15,10 @@ struct Ull : testing::Test {
     Ull() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
     ~Ull() { ko_qv_uninit(context); }
 
-    // Composes once; `level` 0 asks for the first frame alone.
-    ko_qv_err compose(Burst& burst, float gain, int level = 1) {
-        const auto container = qvf({{707, {uint8_t(level), 0, 0x80, 0x90, 0xFF, 0, 0x1A, 0, 0xDF, 0xFF}}});
+    // Composes once; `level` 0 asks for the first frame alone. `enhancement` moves tones on purpose.
+    ko_qv_err compose(Burst& burst, float gain, int level = 1, uint8_t enhancement = 0) {
+        const auto container =
+            qvf({{707, {uint8_t(level), 0, 0x80, 0x90, 0xFF, enhancement, 0x1A, 0, 0xDF, 0xFF}}});
         const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
         ko_qv_ull* ull;
         EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, &tuning, KO_QV_TARGET_REFERENCE_V2), 0);
@@ -75,6 +76,20 @@ TEST_F(Ull, WhatMovesAppearsOnce) {
     EXPECT_LT(std::sqrt(squares / (84 * 190)), 2.5);   // the noise of one frame in place of three
 }
 
+TEST_F(Ull, EnhancementOpensShadows) {
+    Burst burst = noisy_burst(3, 32, [](int) { return 200; });
+    const auto ramp = [&] {   // out of black, at the lower edge of the scene
+        double sum = 0;
+        for (int y = height - 30; y < height - 5; ++y)
+            for (int x = 0; x < width; ++x) sum += luma_at(*burst.out, x, y);
+        return sum / (25 * width);
+    };
+    ASSERT_EQ(compose(burst, 32), 0);
+    const double plain = ramp();
+    ASSERT_EQ(compose(burst, 32, 1, 255), 0);
+    EXPECT_GT(ramp(), plain + 10);
+}
+
 TEST_F(Ull, LittleGainShowsTheFirstFrame) {
     Burst burst = noisy_burst(3, 8, [](int) { return 200; });
     ASSERT_EQ(compose(burst, 8), 0);
@@ -100,12 +115,14 @@ TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
         {"a negative gain", [](Burst&, float& gain) { gain = -1; }},
         {"a gain that is no number", [](Burst&, float& gain) { gain = NAN; }},
     };
+    Burst burst = noisy_burst(2, 16, [](int) { return 200; });
+    const std::vector<uint8_t> before = pixels(*burst.out);
+    const std::vector<ko_frame> frames = burst.frames, postviews = burst.postviews;
     for (const auto& [name, spoil] : cases) {
-        Burst burst = noisy_burst(2, 16, [](int) { return 200; });
-        const std::vector<uint8_t> before = pixels(*burst.out);
         float gain = 16;
         spoil(burst, gain);
         EXPECT_EQ(compose(burst, gain), KO_QV_ERR_ARGUMENT) << name;
+        burst.frames = frames, burst.postviews = postviews;
         EXPECT_EQ(pixels(*burst.out), before) << name;
     }
 }
