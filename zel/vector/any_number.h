@@ -114,6 +114,7 @@ template <class T> auto sum(const T* src, int len) {
     for (int i = 0; i < len; ++i) total += wide(src[i]);
     return total;
 }
+template <class T> auto mean(const T* src, int len) { return sum(src, len) / Wide(len); }
 template <class A, class B> auto dot_product(const A* a, const B* b, int len) {
     decltype(wide(*a) * wide(*b)) total{};
     for (int i = 0; i < len; ++i) total += wide(a[i]) * wide(b[i]);

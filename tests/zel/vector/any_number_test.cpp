@@ -125,6 +125,7 @@ TEST(AnyNumber, HasExactRootsOfIntegers) {
 TEST(AnyNumber, HasSumsNormsAndRamps) {
     const int16_t a[] = {-32768, 3, 1}, b[] = {32767, 1, 1};
     EXPECT_EQ(sum(a, 3), -32764);
+    EXPECT_EQ(mean(b, 2), 16384);
     EXPECT_EQ(dot_product(a, b, 3), -32768. * 32767 + 4);
     const Norms own = norms(a, 3), difference = norms(a, 3, b);
     EXPECT_EQ(own.largest, 32768);
