@@ -11,7 +11,8 @@ struct GuidedFilterParams {
     int radius = 1;
     int epsilon = 0;   // more smooths more; in squared levels, at most 65535
     bool mean_coefficients = false;
-    // Puts detail back: none up to `linear_thr0`, `linear_gain` of it from `linear_thr1` on.
+    // Puts detail back: none at `linear_thr0`, `linear_gain` of it from `linear_thr1` on. Weaker detail is
+    // turned around.
     bool linear_enable = false;
     int linear_thr0 = 0, linear_thr1 = 255;
     float linear_gain = 1;   // below 16

@@ -82,6 +82,7 @@ TEST(GuidedFilter, DetailIsPutBack) {
                                   src, out);
         return int(out->row(4)[4]);
     };
+    EXPECT_EQ(result(5), 99);   // turned around
     EXPECT_EQ(result(10), 100);
     EXPECT_EQ(result(20), 110);   // half of it
     EXPECT_EQ(result(30), 130);
