@@ -66,9 +66,11 @@ void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                              const ChromaBlendSettings& settings, const GammaCurves& gamma,
                              Nv12<uint8_t> picture) {
     const std::array<uint8_t, 256> weights[] = {settings.stages[0].weights(), settings.stages[1].weights()};
+    // An odd last row shares its colour with the rows above, which another thread may be writing.
+    const Nv12<const uint8_t> composed{picture.luma, exposures[0].chroma};
     parallel_for(blocks_down(picture), [&](int row) {
         for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
-            YuvBlocks blocks = load_blocks(picture, first, row);
+            YuvBlocks blocks = load_blocks(composed, first, row);   // of which luma counts
             RgbBlocks<uint8_t> codes;
             RgbBlocks<uint16_t> sum, next;
             to_rgb(load_blocks(exposures[0], first, row), codes);
