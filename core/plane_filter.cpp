@@ -30,18 +30,10 @@ void ko_qv_filter_plane_bordered(Plane<const uint8_t> src, Plane<uint8_t> dst, c
     filter<uint8_t>(bordered->part({k.anchor_x, k.anchor_y, src.width, src.height}), dst, k);
 }
 
-// Products and their sums just fit into 16 bits, so that vectors hold twice as many.
 template <int shift>
 static void blend_row(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst, int width) {
-    constexpr int below_half = (1 << (shift - 1)) - 1;
-    const auto share = [](uint16_t product) -> int16_t {
-        return static_cast<uint16_t>(product + below_half + (product >> shift & 1)) >> shift;
-    };
 #pragma GCC ivdep   // planes are the same or apart, never shifted
-    for (int x = 0; x < width; ++x) {
-        const int16_t value = b[x] + share(a[x] * weight[x]) - share(b[x] * weight[x]);
-        dst[x] = value < 0 ? 0 : value > 255 ? 255 : value;
-    }
+    for (int x = 0; x < width; ++x) dst[x] = blended<shift>(a[x], b[x], weight[x]);
 }
 
 template <int shift> void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b,

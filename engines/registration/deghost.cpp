@@ -5,17 +5,9 @@
 
 #include "core/image.h"
 #include "core/numbers.h"
+#include "core/plane_filter.h"
 #include "engines/registration/ghost_map.h"
 #include "platform/parallel.h"
-
-// `weight` 256ths of the reference, and the rest of the frame
-static uint8_t blended(uint8_t frame, uint8_t matched, uint8_t weight) {
-    const auto share = [](uint16_t product) -> int16_t {
-        return static_cast<uint16_t>(product + 127 + ((product >> 8) & 1)) >> 8;
-    };
-    const int16_t sum = frame + share(matched * weight) - share(frame * weight);
-    return sum < 0 ? 0 : sum > 255 ? 255 : sum;
-}
 
 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame) {
     const int width = frame.luma.width, blocks = weights.luma.width;
@@ -32,14 +24,14 @@ void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int ro
         }
         uint8_t* const luma = frame.luma.row(2 * row + below);
         const uint8_t *const from = matched.luma.row(2 * row + below), *const weight = enlarged.data();
-        for (int x = 0; x < width; ++x) luma[x] = blended(luma[x], from[x], weight[x]);
+        for (int x = 0; x < width; ++x) luma[x] = blended<8>(from[x], luma[x], weight[x]);
     }
     if (row >= frame.chroma.height) return;
     uint8_t* const colours = frame.chroma.row(row);
     const uint8_t *const from = matched.chroma.row(row), *const weight = weights.chroma.row(row);
     for (int i = 0; i < frame.chroma.width / 2; ++i) {
-        colours[2 * i] = blended(colours[2 * i], from[2 * i], weight[i]);
-        colours[2 * i + 1] = blended(colours[2 * i + 1], from[2 * i + 1], weight[i]);
+        colours[2 * i] = blended<8>(from[2 * i], colours[2 * i], weight[i]);
+        colours[2 * i + 1] = blended<8>(from[2 * i + 1], colours[2 * i + 1], weight[i]);
     }
 }
 
