@@ -1,6 +1,6 @@
 #include "engines/registration/motion.h"
 
-#include <cmath>
+#include "core/numbers.h"
 
 Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to) {
     const Motion back{{1, 0, -from.x, 0, 1, -from.y, 0, 0, 1}}, forth{{1, 0, to.x, 0, 1, to.y, 0, 0, 1}};
@@ -30,8 +30,8 @@ bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {
 }
 
 PaddedFrame ko_qv_warp_envelope_size(ZelSize frame) {
-    const auto whole = [](int length, int block) { return (length + block - 1) / block * block; };
     const Envelope envelope(frame);
-    const ZelPoint margin{whole(static_cast<int>(envelope.x), 64), whole(static_cast<int>(envelope.y), 32)};
-    return {{whole(frame.width, 128) + 2 * margin.x, whole(frame.height, 64) + 2 * margin.y}, margin};
+    const ZelPoint margin{round_up(static_cast<int>(envelope.x), 64),
+                          round_up(static_cast<int>(envelope.y), 32)};
+    return {{round_up(frame.width, 128) + 2 * margin.x, round_up(frame.height, 64) + 2 * margin.y}, margin};
 }

@@ -36,7 +36,7 @@ PyramidLayout pyramid_layout(ZelSize picture, int levels, PyramidPlacement place
     PyramidLayout layout{{}, with_picture ? picture : ZelSize{}};
     for (int i = 1; i < levels; ++i) {
         if (i >= first && i <= last)
-            level.x = (level.x + level.width + alignment - 1) / alignment * alignment;
+            level.x = round_up(level.x + level.width, alignment);
         else
             level.y += level.height;
         level.width = (level.width + rounding) / 2;
@@ -45,16 +45,12 @@ PyramidLayout pyramid_layout(ZelSize picture, int levels, PyramidPlacement place
         layout.buffer.width = std::max(layout.buffer.width, level.x + level.width);
         layout.buffer.height = std::max(layout.buffer.height, level.y + level.height);
     }
-    layout.buffer.width = (layout.buffer.width + alignment - 1) / alignment * alignment;
+    layout.buffer.width = round_up(layout.buffer.width, alignment);
     return layout;
 }
 
 int ko_qv_pyr_get_depth(ZelSize picture) {
     return std::bit_width(static_cast<uint32_t>(std::min(picture.width, picture.height))) - 1;
-}
-
-static Plane<uint8_t> part(Plane<uint8_t> plane, ZelRect r) {
-    return {plane.row(r.y) + r.x, r.width, r.height, plane.stride};
 }
 
 void ko_qv_build_multires_pyramid(Plane<const uint8_t> picture, int levels, Plane<uint8_t> frame) {
@@ -63,12 +59,12 @@ void ko_qv_build_multires_pyramid(Plane<const uint8_t> picture, int levels, Plan
     for (const ZelRect& level : layout.levels)
         require(level.x + level.width <= frame.width && level.y + level.height <= frame.height,
                 "The frame has no room for the pyramid.");
-    Plane<uint8_t> larger = part(frame, {0, 0, picture.width, picture.height});
+    Plane<uint8_t> larger = frame.part({0, 0, picture.width, picture.height});
     copy(picture, larger);
     for (const ZelRect& level : layout.levels) {
         if (!level.width || !level.height) break;
-        ko_qv_downscale_2x(larger, part(frame, level));
-        larger = part(frame, level);
+        ko_qv_downscale_2x(larger, frame.part(level));
+        larger = frame.part(level);
     }
 }
 
@@ -78,7 +74,7 @@ Pyramid::Pyramid(Plane<const uint8_t> picture, int levels) : levels_{picture} {
     const PyramidLayout layout = pyramid_layout(picture.size(), levels, PyramidPlacement::compact);
     smaller_ = Image<uint8_t>(layout.buffer);
     for (const ZelRect& level : layout.levels) {
-        ko_qv_downscale_2x(levels_.back(), part(smaller_, level));
-        levels_.push_back(part(smaller_, level));
+        ko_qv_downscale_2x(levels_.back(), smaller_->part(level));
+        levels_.push_back(smaller_->part(level));
     }
 }

@@ -17,8 +17,7 @@ void ko_qv_image_registration(std::span<const View<uint8_t>> frames, int base, s
     require(count >= 1 && count <= 10 && flags.size() == frames.size(), "A burst has 1 to 10 frames.");
     require(base >= 0 && base < count, "The base frame is not one of the burst.");
     for (const auto& frame : frames)
-        require(frame.layout == frames[base].layout && frame.size.width == frames[base].size.width &&
-                    frame.size.height == frames[base].size.height,
+        require(frame.layout == frames[base].layout && same(frame.size, frames[base].size),
                 "The frames differ in size.");
     const Pyramid reference = reference_pyramid(frames[base].planes[0]);
     std::atomic<bool> out_of_memory = false;
