@@ -12,7 +12,7 @@ std::vector<int> box_sums(Plane<Sample> plane, int y, int radius, const Value& v
     std::vector<int> columns(width + 2 * radius), sums(width);
     int* const down = columns.data() + radius;
     for (int j = -radius; j <= radius; ++j) {
-        const Sample* const row = plane.row(std::clamp(y + j, 0, plane.height - 1));
+        const Sample* const row = plane.nearest_row(y + j);
         for (int x = 0; x < width; ++x) down[x] += value(row[x]);
     }
     std::fill_n(columns.data(), radius, down[0]);

@@ -1,5 +1,6 @@
 // Pictures that somebody else owns.
 #pragma once
+#include <algorithm>
 #include <array>
 
 #include "zel/core/types.h"
@@ -12,6 +13,8 @@ template <class Sample> struct Plane {
     int stride;          // in bytes, often more than a row needs
 
     Sample* row(int y) const { return zel::byte_offset(data, int64_t{y} * stride); }
+    // Beyond the edges, the first and the last row repeat.
+    Sample* nearest_row(int y) const { return row(std::clamp(y, 0, height - 1)); }
     ZelSize size() const { return {width, height}; }
     Plane part(ZelRect r) const { return {row(r.y) + r.x, r.width, r.height, stride}; }
     operator Plane<const Sample>() const { return {data, width, height, stride}; }

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 
 // Calls body(0) to body(count - 1), spread over the processor's cores, and returns when all are done. Loops
 // may nest. What a body throws reaches the caller.
@@ -9,4 +10,10 @@ void parallel_for(int count, void (*call)(const void* body, int index), const vo
 template <class Body> void parallel_for(int count, const Body& body) {
     parallel_for(
         count, [](const void* b, int index) { (*static_cast<const Body*>(b))(index); }, &body);
+}
+
+// Calls body(begin, end) for bands of so many indices, the last of which may be shorter: where each call has
+// something to prepare.
+template <class Body> void parallel_for_bands(int count, int band, const Body& body) {
+    parallel_for((count + band - 1) / band, [&](int i) { body(i * band, std::min((i + 1) * band, count)); });
 }

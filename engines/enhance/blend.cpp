@@ -36,8 +36,7 @@ Blocks block_luma(Plane<const uint8_t> luma) {
         constexpr int margin = taps;
         std::vector<uint16_t> columns(luma.width + 2 * margin);
         for (int tap = 0; tap < taps; ++tap) {
-            const uint8_t* const src =
-                luma.row(within((row - 1) * blend_block + blend_block / 2 + tap, luma.height));
+            const uint8_t* const src = luma.nearest_row((row - 1) * blend_block + blend_block / 2 + tap);
             const int w = weight(tap);
             uint16_t* const sums = &columns[margin];
             for (int x = 0; x < luma.width; ++x) sums[x] += src[x] * w;
@@ -68,9 +67,8 @@ Image<Sample> spread(Plane<const Sample> src, int radius, const Combine& combine
         }
     for (int y = 0; y < src.height; ++y)
         for (int x = 0; x < src.width; ++x) {
-            Sample value = across->row(within(y - radius, src.height))[x];
-            for (int k = 1 - radius; k <= radius; ++k)
-                value = combine(value, across->row(within(y + k, src.height))[x]);
+            Sample value = across->nearest_row(y - radius)[x];
+            for (int k = 1 - radius; k <= radius; ++k) value = combine(value, across->nearest_row(y + k)[x]);
             out->row(y)[x] = value;
         }
     return out;
@@ -126,9 +124,7 @@ void weight_row(Plane<const uint8_t> blocks, int y, const Sampling& sampling, st
     const int block_rows = sampling.rows_per_block, position = 2 * y + 1 + block_rows;
     const int below = position / (2 * block_rows),
               part = position % (2 * block_rows) * (blend_block / block_rows);
-    const uint8_t *const first = blocks.row(within(below - 1, blocks.height)), *const second =
-                                                                                   blocks.row(within(
-                                                                                       below, blocks.height));
+    const uint8_t *const first = blocks.nearest_row(below - 1), *const second = blocks.nearest_row(below);
     const auto at = [&](int x) { return first[x] * (16 - part) + second[x] * part; };
     weights.resize((blocks.width + 1) * blend_block);
     for (int x = 0; x <= blocks.width; ++x) {
@@ -142,8 +138,7 @@ void weight_row(Plane<const uint8_t> blocks, int y, const Sampling& sampling, st
 void add_weighted(const uint8_t* pixels, const int16_t* weights, int32_t* sums, int32_t* weight_sums,
                   int count) {
     for (int x = 0; x < count; ++x) {
-        const int32_t sum = (sums[x] << 8) + int16_t{pixels[x]} * weights[x];
-        sums[x] = (sum + 127 + (sum >> 8 & 1)) >> 8;   // halves to even
+        sums[x] = rounded<8>((sums[x] << 8) + int16_t{pixels[x]} * weights[x]);
         weight_sums[x] += weights[x];
     }
 }
@@ -189,10 +184,10 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, const Sampling& sampling,
                                 Plane<uint8_t> to) {
         constexpr int band = 8;
-        parallel_for((to.height + band - 1) / band, [&](int index) {
+        parallel_for_bands(to.height, band, [&](int begin, int end) {
             std::vector<int32_t> sums(to.width), weight_sums(to.width);
             std::vector<int16_t> row_weights;
-            for (int y = index * band; y < std::min(to.height, (index + 1) * band); ++y) {
+            for (int y = begin; y < end; ++y) {
                 const uint8_t* const base = (frames[0].*plane).row(y);
                 for (int x = 0; x < to.width; ++x) sums[x] = base[x] << (8 - headroom);
                 std::fill(weight_sums.begin(), weight_sums.end(), 256 * weight_one);

@@ -46,8 +46,7 @@ void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed
         }
         for (int c = 0; c < 3; ++c)
             for (int i = 0; i < blocks_at_once; ++i) {
-                const uint32_t scaled = uint32_t{colour.c[c][pixel][i]} * ratio[i];
-                const uint16_t channel = (scaled + 511 + ((scaled >> 10) & 1)) >> 10;
+                const uint16_t channel = rounded<10>(uint32_t{colour.c[c][pixel][i]} * ratio[i]);
                 colour.c[c][pixel][i] = (channel & ~is_dark[i]) | (target[i] & is_dark[i]);
             }
     }

@@ -42,7 +42,7 @@ template <int factor, int step> Image<float> shrink(Plane<const uint8_t> src, in
     parallel_for(size.height, [&](int y) {
         std::vector<float> sums(src.width);
         for (int tap = 0; tap < taps; ++tap) {
-            const uint8_t* const row = src.row(within(first(y) + tap, src.height));
+            const uint8_t* const row = src.nearest_row(first(y) + tap);
             const float weight = weights[tap];
             for (int x = 0; x < src.width; ++x) sums[x] += row[x] * weight;
         }
@@ -64,7 +64,7 @@ void enlarge(Plane<const float> src, Plane<uint8_t> out, int channel) {
     parallel_for(out.height, [&](int y) {
         std::vector<float> sums(src.width);
         for (int tap = 0; tap < 4; ++tap) {
-            const float* const row = src.row(within(y / 2 + y % 2 - 2 + tap, src.height));
+            const float* const row = src.nearest_row(y / 2 + y % 2 - 2 + tap);
             for (int x = 0; x < src.width; ++x) sums[x] += row[x] * weights[y % 2][tap];
         }
         for (int x = 0; x < out.width / 2; ++x) {
@@ -81,8 +81,8 @@ float noise_at(Plane<const float> variance, int x, int y) {
     const auto between = [](float near, float other) { return near * 0.75f + other * 0.25f; };
     const int column = within(x / 2, variance.width),
               other_column = within(x / 2 + (x % 2 ? 1 : -1), variance.width);
-    const float* const row = variance.row(within(y / 2, variance.height));
-    const float* const other_row = variance.row(within(y / 2 + (y % 2 ? 1 : -1), variance.height));
+    const float* const row = variance.nearest_row(y / 2);
+    const float* const other_row = variance.nearest_row(y / 2 + (y % 2 ? 1 : -1));
     return between(between(row[column], row[other_column]),
                    between(other_row[column], other_row[other_column]));
 }

@@ -102,8 +102,7 @@ void noise_row(Plane<const float> variance, int y, float factor, float* noise, i
     const int position = 2 * y + 1 + block;
     const float part = static_cast<float>(position % (2 * block)) / (2 * block);
     const int below = position / (2 * block);
-    const float *const first = variance.row(std::clamp(below - 1, 0, variance.height - 1)),
-                       *const second = variance.row(std::clamp(below, 0, variance.height - 1));
+    const float *const first = variance.nearest_row(below - 1), *const second = variance.nearest_row(below);
     const auto at = [&](int x) {
         const int column = std::clamp(x, 0, variance.width - 1);
         return (first[column] * (1 - part) + second[column] * part) * factor;
@@ -119,7 +118,7 @@ void noise_row(Plane<const float> variance, int y, float factor, float* noise, i
 Image<uint8_t> padded(Plane<const uint8_t> src) {
     Image<uint8_t> copy({src.width + 2 * radius, src.height + 2 * radius});
     parallel_for(copy->height, [&](int y) {
-        const uint8_t* const from = src.row(std::clamp(y - radius, 0, src.height - 1));
+        const uint8_t* const from = src.nearest_row(y - radius);
         uint8_t* const to = copy->row(y);
         std::fill_n(to, radius, from[0]);
         std::copy_n(from, src.width, to + radius);

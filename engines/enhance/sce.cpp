@@ -33,7 +33,7 @@ template <class Formula> auto grid_of(ZelSize size, const Formula& formula) {
 }
 
 uint8_t sample_at(Plane<const uint8_t> luma, int x, int y) {
-    return luma.row(std::clamp(8 * y + 3, 0, luma.height - 1))[std::clamp(8 * x + 3, 0, luma.width - 1)];
+    return luma.nearest_row(8 * y + 3)[std::clamp(8 * x + 3, 0, luma.width - 1)];
 }
 
 // The fine detail's background. Sample 8 * i + 3 lies a quarter of the way from one half-size line to the

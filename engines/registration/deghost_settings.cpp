@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/blocks.h"
-#include "core/log.h"
+#include "core/numbers.h"
 
 namespace {
 constexpr int bands = 5;   // of 50 tuning steps; beyond them, the dilation gain is 0
@@ -59,7 +59,7 @@ static std::array<uint8_t, 256> ramp(DeghostSettings::Thresholds t) {
     std::array<uint8_t, 256> weights;
     for (int difference = 0; difference < 256; ++difference) {
         const int scaled = std::clamp(difference - t.low, 0, t.high - t.low) * slope;
-        weights[difference] = difference >= t.high ? 255 : (scaled + 63 + ((scaled >> 7) & 1)) >> 7;
+        weights[difference] = difference >= t.high ? 255 : rounded<7>(scaled);
     }
     return weights;
 }

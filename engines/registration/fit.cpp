@@ -114,8 +114,8 @@ std::vector<Equation> equations_of(Plane<const uint8_t> reference, Plane<const u
                                    zel::Point origin) {
     std::vector<std::optional<Equation>> all(points.size());
     constexpr int share = 32;
-    parallel_for(static_cast<int>((points.size() + share - 1) / share), [&](int part) {
-        for (size_t i = part * share; i < std::min(points.size(), size_t(part + 1) * share); ++i) {
+    parallel_for_bands(static_cast<int>(points.size()), share, [&](int begin, int end) {
+        for (int i = begin; i < end; ++i) {
             const int x = static_cast<int>(points[i].x), y = static_cast<int>(points[i].y);
             const std::optional<Patch> there = measure_moved(moving, motion, x, y);
             if (!there) continue;
@@ -226,7 +226,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
     const ZelSize size = reference.level(0).size(), other = moving.level(0).size();
     const int smallest = moving.levels() - 1;
     if (settings.points_wanted < 400 || settings.points_wanted > 1200 || smallest < reference.levels() - 1 ||
-        size.width != other.width || size.height != other.height)
+        !same(size, other))
         return {};
     const SampleRange range{settings.range_low, settings.range_high};
     std::vector<zel::Point> list;

@@ -61,7 +61,7 @@ void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool in
     std::vector<uint8_t> results(255 * area + 1);   // by the sum of the samples
     for (int sum = 0; sum <= 255 * area; ++sum) {
         const int total = inverted ? 255 * area - sum : sum, mean = (2 * total + area) / (2 * area);
-        const int scaled = mean * gain, value = std::min((scaled + 7 + ((scaled >> 4) & 1)) >> 4, 255);
+        const int value = std::min(rounded<4>(mean * gain), 255);
         results[sum] = inverted ? 255 - value : value;
     }
     parallel_for(dst.height, [&](int y) {

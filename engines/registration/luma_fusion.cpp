@@ -83,7 +83,7 @@ void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int 
 
 void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
     const uint8_t* rows[5];
-    for (int i = 0; i < 5; ++i) rows[i] = larger.row(std::clamp(2 * row + i - 2, 0, larger.height - 1));
+    for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
     const int width = larger.width;
     std::vector<uint16_t> sums(width + 4);
     uint16_t* const down = sums.data() + 2;
@@ -98,8 +98,8 @@ void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
 }
 
 void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch, int16_t* out) {
-    const auto at = [&](int y) { return smaller.row(std::clamp(y, 0, smaller.height - 1)); };
-    const uint8_t *const above = at(row / 2 - 1), *const here = at(row / 2), *const below = at(row / 2 + 1);
+    const uint8_t *const above = smaller.nearest_row(row / 2 - 1), *const here = smaller.row(row / 2),
+                         *const below = smaller.nearest_row(row / 2 + 1);
     const int columns = smaller.width;
     int16_t* const down = scratch + 1;
     if (row % 2)
@@ -136,9 +136,9 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSetti
         const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
         const int width = size.width, gain = 16 + (level < settings.sharpen_levels ? settings.sharpness : 0);
         constexpr int band = 8;
-        parallel_for((size.height + band - 1) / band, [&](int index) {
+        parallel_for_bands(size.height, band, [&](int begin, int end) {
             std::vector<int16_t> expanded(4 * width), scratch(2 * width + 4);
-            for (int y = index * band; y < std::min((index + 1) * band, size.height); ++y) {
+            for (int y = begin; y < end; ++y) {
                 FusedRow row;
                 for (int i = 0; i < 3; ++i) {
                     int16_t* const next = expanded.data() + i * width;

@@ -18,8 +18,8 @@ void ko_qv_warp_plane_parallel(Plane<const uint8_t> src, const Motion& motion, P
     const bool affine = from.c[6] == 0 && from.c[7] == 0 && from.c[8] == 1;
     const auto warp = affine ? zelImgWarpAffine_8u_c1 : zelImgWarpPerspective_8u_c1;
     constexpr int band = 32;
-    parallel_for((dst.height + band - 1) / band, [&](int i) {
-        const ZelRect rows{0, i * band, dst.width, std::min(band, dst.height - i * band)};
+    parallel_for_bands(dst.height, band, [&](int begin, int end) {
+        const ZelRect rows{0, begin, dst.width, end - begin};
         check(warp(src.data, src.size(), src.stride, {0, 0, src.width, src.height}, dst.data, dst.stride,
                    rows, coefficients, zelInterLinear));
     });
