@@ -4,21 +4,24 @@
 #include <cstdlib>
 #include <numeric>
 #include <utility>
+#include <vector>
+
+#include "core/error.h"
+#include "zel/image/threshold_stats/operations.h"
 
 Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane) {
-    // Neighbours are often alike, and a counter can't be raised twice at once: they count in tables of their
-    // own.
-    std::array<Histogram, 4> tables{};
-    for (int y = 0; y < plane.height; ++y) {
-        const uint8_t* const row = plane.row(y);
-        int x = 0;
-        for (; x + 4 <= plane.width; x += 4)
-            for (int i = 0; i < 4; ++i) ++tables[i][row[x + i]];
-        for (; x < plane.width; ++x) ++tables[0][row[x]];
-    }
-    for (int level = 0; level < 256; ++level)
-        tables[0][level] += tables[1][level] + tables[2][level] + tables[3][level];
-    return tables[0];
+    const int level_count = 257;
+    const float lowest = 0, end = 256;
+    int spec_bytes, buffer_bytes;
+    check(
+        zelImgHistogramGetSize(zelDataType8u, plane.size(), &level_count, 1, 1, &spec_bytes, &buffer_bytes));
+    std::vector<uint8_t> memory(spec_bytes), buffer(buffer_bytes);
+    const auto spec = reinterpret_cast<ZelHistogramSpec*>(memory.data());
+    check(zelImgHistogramUniformInit(zelDataType8u, &lowest, &end, &level_count, 1, spec));
+    Histogram histogram;
+    check(zelImgHistogram_8u_c1(plane.data, plane.stride, plane.size(),
+                                reinterpret_cast<int*>(histogram.data()), spec, buffer.data()));
+    return histogram;
 }
 
 Distribution ko_qv_histogram_cdf(const Histogram& histogram, int bits) {

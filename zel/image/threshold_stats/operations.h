@@ -63,9 +63,9 @@ ZelStatus zelImgHistogramUniformInit(ZelDataType type, const float* lower, const
 ZelStatus zelImgHistogramGetLevels(const ZelHistogramSpec* spec, float* const* levels);
 
 // Counts by the levels of the first channel. `histogram` has one number less than there are levels.
-template <class Sample> using Histogram = ZelStatus(const Sample* src, int src_step, ZelSize roi,
-                                                    int* histogram, const ZelHistogramSpec* spec,
-                                                    uint8_t* buffer);
-Histogram<uint8_t> zelImgHistogram_8u_c1;
-Histogram<uint16_t> zelImgHistogram_16u_c1;
-Histogram<int16_t> zelImgHistogram_16s_c1;
+template <class Sample> using CountInBins = ZelStatus(const Sample* src, int src_step, ZelSize roi,
+                                                      int* histogram, const ZelHistogramSpec* spec,
+                                                      uint8_t* buffer);
+CountInBins<uint8_t> zelImgHistogram_8u_c1;
+CountInBins<uint16_t> zelImgHistogram_16u_c1;
+CountInBins<int16_t> zelImgHistogram_16s_c1;
