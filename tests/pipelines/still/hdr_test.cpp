@@ -162,10 +162,11 @@ struct TightFrame {
 };
 
 TEST_F(Hdr, AllSizesAreComposedToTheEdge) {
-    const Burst large = shifted_bracket(0, 0);
+    const Burst large = bracket(Room(1060, height, 3), 1060, height, identity, identity, 0, 1);
     const struct {
         int width, height, padding, margin;   // the inputs are larger by `margin`
-    } cases[] = {{600, 400, 0, 0}, {601, 401, 0, 0}, {600, 401, 7, 0}, {599, 400, 13, 20}, {600, 400, 0, 30}};
+    } cases[] = {{1000, 400, 0, 0}, {1001, 401, 3, 0},  {600, 400, 0, 0}, {601, 401, 0, 0},
+                 {600, 401, 7, 0},  {599, 400, 13, 20}, {600, 400, 0, 30}};
     for (const auto& [w, h, padding, margin] : cases) {
         SCOPED_TRACE(testing::Message() << w << " x " << h << " + " << padding << ", " << margin);
         const int input_stride = w + margin + padding, stride = input_stride + 9;

@@ -15,6 +15,12 @@ TEST_P(EveryLevel, ImageArithmeticFollowsTheFormula) {
                     one_source_32s, one_source_32f, one_source_64f);
 }
 
+TEST_P(EveryLevel, ImageArithmeticHoldsForEverySample) {
+    for (const auto& c : one_source_16s) expect_formula_for_every_value(c);
+    for (const auto& c : one_source_16u) expect_formula_for_every_value(c);
+    for (const auto& c : one_source_8u) expect_formula_for_every_value(c);
+}
+
 // Every value with every other, as two images: `rows` has the same value all along a row.
 template <class Sample> struct Pairs {
     explicit Pairs(const std::vector<Sample>& values) : count(static_cast<int>(values.size())) {

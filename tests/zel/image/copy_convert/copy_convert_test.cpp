@@ -14,8 +14,14 @@ TEST_P(EveryLevel, CopiesAndConversionsFollowTheFormula) {
     check(copies_8u, copies_16u, copies_32f, from_8u_to_16u, from_8u_to_16s, from_8s_to_16s, from_16u_to_8u,
           from_16s_to_8u, from_16u_to_32s, from_16s_to_32s, from_16u_to_32f, from_16s_to_32f, from_32s_to_16s,
           from_32s_to_16u, from_32f_to_16s, from_32s_to_64f, from_64f_to_32s, from_32f_to_32s);
-    for (const auto& c : from_16u_to_8u) expect_formula_for_every_value(c);
-    for (const auto& c : from_16s_to_8u) expect_formula_for_every_value(c);
+    const auto check_every_value = [](const auto&... tables) {
+        const auto check_table = [](const auto& cases) {
+            for (const auto& c : cases) expect_formula_for_every_value(c);
+        };
+        (check_table(tables), ...);
+    };
+    check_every_value(from_8u_to_16u, from_8u_to_16s, from_8s_to_16s, from_16u_to_8u, from_16s_to_8u,
+                      from_16u_to_32s, from_16s_to_32s, from_16u_to_32f, from_16s_to_32f);
 }
 
 TEST_P(EveryLevel, ScaledConversionsRoundAsAskedWhateverTheCallerHasSet) {
