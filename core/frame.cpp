@@ -93,12 +93,13 @@ struct Block {
 };
 Block alloc_block(Format format, int width, int height, int stride = 0) {
     // Planar 4:2:0 is allocated at half the width, so that chroma rows start at multiples of 64 bytes, too.
+    // An odd last column needs its room.
     const int columns = format.layout == Layout::yuv420 ? 2 : 1, halves = height_in_halves(format.layout);
     const int64_t rows = (int64_t{height} * halves * columns + 1) / 2;
-    if (width < 1 || height < 1 || rows > INT32_MAX) return {};
-    const PlaneMemory memory =
-        stride ? ko_qv_alloc_plane((stride + columns - 1) / columns, static_cast<int>(rows), 1)
-               : ko_qv_alloc_plane(width / columns, static_cast<int>(rows), bytes_of_pixel(format));
+    if (width < columns || height < 1 || rows > INT32_MAX) return {};
+    const int64_t length = (int64_t{stride ? stride : width} + columns - 1) / columns;
+    const PlaneMemory memory = ko_qv_alloc_plane(static_cast<int>(length), static_cast<int>(rows),
+                                                 stride ? 1 : bytes_of_pixel(format));
     if (!memory.data) return {};
     if (!stride) stride = memory.stride * columns;
     return {memory.data, stride, static_cast<int>(int64_t{stride} * height * halves / 2)};
@@ -215,8 +216,7 @@ std::optional<ko_frame> ko_frame_alloc_container(int32_t width, int32_t height, 
                                                  int32_t size, int32_t format) {
     if (!can_be_described(format)) return LOG_ERROR(tag, "Invalid input args."), std::nullopt;
     const Format& f = ko_frame_formats[format];
-    const int64_t own_stride = f.layout == Layout::yuv420 ? 2 * round_up(int64_t{width} / 2, 32)
-                                                          : round_up(int64_t{width} * f.sample_size, 32);
+    const int64_t own_stride = round_up(int64_t{width} * f.sample_size, f.layout == Layout::yuv420 ? 64 : 32);
     return described(data, size, {width, height}, stride ? stride : own_stride, format,
                      height_in_halves(f.layout));
 }

@@ -327,7 +327,7 @@ void expect_planes_apart(const View<uint8_t>& view) {
 }
 
 TEST(Frame, EveryLayoutHasItsPlanesInItsMemory) {
-    constexpr int width = 131, height = 7;
+    constexpr int width = 129, height = 7;   // one column more than whole blocks of 64 bytes
     for (int format = 0; format < 11; ++format) {
         ko_frame* const frame = ko_alloc_frame(width, height, format);
         expect_planes_apart(view_of(*frame));
@@ -404,7 +404,7 @@ TEST(Frame, RecordsDescribeMemoryThatIsLargeEnough) {
     EXPECT_FALSE(ko_frame_init_header(*nv12, 640, 480, ko_frame_format_yuv444));
     EXPECT_TRUE(ko_frame_alloc_container(640, 480, 0, nv12->data, nv12->size, ko_frame_format_yuv420));
     EXPECT_FALSE(ko_frame_alloc_container(640, 480, 0, nv12->data, nv12->size - 1, ko_frame_format_yuv420));
-    EXPECT_EQ(ko_frame_alloc_container(641, 480, 0, nullptr, 0, ko_frame_format_yuv420)->stride, 640);
+    EXPECT_EQ(ko_frame_alloc_container(641, 480, 0, nullptr, 0, ko_frame_format_yuv420)->stride, 704);
     EXPECT_EQ(ko_frame_alloc_container(643, 480, 0, nullptr, 0, ko_frame_format_yuv420)->stride, 704);
     ko_free_frame(nv12);
 }
