@@ -57,6 +57,7 @@ void finish(const Work& work, const Motion& motion, const Channel<uint8_t>& dst)
 }
 
 void ko_qv_warp_host(const View<const uint8_t>& src, const Motion& motion, const View<uint8_t>& dst) {
+    require(src.layout != Layout::grey && src.layout != Layout::yuv422, "Unsupported frame format.");
     const auto from = channels_of(src);
     const auto to = channels_of(dst);
     const Envelope envelope(src.size);

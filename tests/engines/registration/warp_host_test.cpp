@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "bench/support/threads.h"
+#include "core/error.h"
 #include "tests/engines/registration/moved.h"
 #include "tests/support/noise.h"
 #include "zel/warp/operations.h"
@@ -96,6 +97,11 @@ TEST(Warp, FramesOfEveryFormatShowTheSame) {
         ko_qv_warp_host(full, motion, {Layout::yuv444, 1, {400, 300}, {a, b, c}});
         EXPECT_TRUE(a == warped.luma && b == warped.luma && c == warped.luma);
     }
+}
+
+TEST(Warp, FramesWhoseColourIsHalfAsWideAloneAreRefused) {
+    const Picture packed(Layout::yuv422, {40, 30});
+    EXPECT_THROW(ko_qv_warp_host(packed, no_motion, packed), Error);
 }
 
 TEST(Warp, NoMotionCopies) {
