@@ -9,10 +9,10 @@
 #include "zel/core/operation.h"
 
 // The largest square tile of at most `budget` / `divisor` samples with room for a margin; its side is a
-// multiple of 64, or that of the plane.
+// multiple of 64, or that of the plane. Margins that leave no room get the smallest tile.
 inline ZelSize ko_qv_roi_tile_size(ZelSize plane, int margin, unsigned divisor = 1,
                                    unsigned budget = 262144) {
-    const int side = (static_cast<int>(std::sqrt(budget / divisor)) - margin) / 64 * 64;
+    const int side = std::max((static_cast<int>(std::sqrt(budget / divisor)) - margin) / 64 * 64, 64);
     return {std::min(plane.width, side), std::min(plane.height, side)};
 }
 

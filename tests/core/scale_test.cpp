@@ -256,7 +256,11 @@ TEST(Tiles, SidesAreMultiplesOf64WithinTheBudget) {
         ZelSize tile;
         size_t count;
     } cases[] = {
-        {{1920, 1080}, 0, {512, 512}, 12}, {{1920, 1080}, 4, {448, 448}, 15}, {{300, 200}, 0, {300, 200}, 1}};
+        {{1920, 1080}, 0, {512, 512}, 12},
+        {{1920, 1080}, 4, {448, 448}, 15},
+        {{300, 200}, 0, {300, 200}, 1},
+        {{300, 200}, 600, {64, 64}, 20},
+    };
     for (const auto& c : cases) {
         const ZelSize tile = ko_qv_roi_tile_size(c.plane, c.margin);
         EXPECT_EQ(tile.width, c.tile.width);
