@@ -62,6 +62,7 @@ static void nearest_of_integers(const s32* src, D* dst, int64_t count, int scale
 }
 template <class D>
 static ZelStatus convert_32s(Rows<const s32> src, Rows<D> dst, ZelSize roi, ZelRoundMode mode, int scale) {
+    if (scale == 0) return for_each_row(convert_row<s32, D>, src, dst, roi);
     if (mode == zelRoundNearestEven && scale > 0 && scale <= 30)
         return for_each_row(nearest_of_integers<D>, src, dst, roi, scale);
     return convert_scaled(src, dst, roi, mode, scale);

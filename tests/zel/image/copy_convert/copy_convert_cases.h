@@ -56,6 +56,7 @@ inline const OneSourceCase<int16_t, float> from_16s_to_32f[] = {
 inline const OneSourceCase<int32_t, int16_t> from_32s_to_16s[] = {
     {"Convert_32s16s", with(zelImgConvert_32s16s_c1_sfs, zelRoundNearestEven, 12),
      [](int a) { return saturate<int16_t>(std::nearbyint(a / 4096.0)); }},
+    {"Convert_32s16s unscaled", with(zelImgConvert_32s16s_c1_sfs, zelRoundNearestEven, 0), saturate<int16_t>},
 };
 inline const OneSourceCase<int32_t, uint16_t> from_32s_to_16u[] = {
     {"Convert_32s16u to even", with(zelImgConvert_32s16u_c1_sfs, zelRoundNearestEven, 14),
