@@ -26,19 +26,23 @@ void map_pixels(ZelPixel pixel, Samples<const S> src, Samples<D> dst, ZelSize ro
             }
 }
 
+// Halves go to even, and what isn't a number becomes the highest integer.
+template <class D> D nearest(Wide x) {
+    using Limits = std::numeric_limits<D>;
+    return Limits::is_integer && std::isnan(x) ? Limits::max() : Narrow<D>::from(x, zelRoundNearestEven, 0);
+}
+
 template <class S, class D>
 void convert_pixels(ZelPixel pixel, Samples<const S> src, Samples<D> dst, ZelSize roi) {
-    map_pixels(pixel, src, dst, roi,
-               [](S sample, int) { return Narrow<D>::from(wide(sample), zelRoundNearestEven, 0); });
+    map_pixels(pixel, src, dst, roi, [](S sample, int) { return nearest<D>(wide(sample)); });
 }
 
 // The range from `least` to `most` becomes 0 to 255.
 template <class S>
 void scale_pixels(ZelPixel pixel, Samples<const S> src, Samples<uint8_t> dst, ZelSize roi, S least, S most) {
     const Wide factor = 255 / (wide(most) - wide(least));
-    map_pixels(pixel, src, dst, roi, [&](S sample, int) {
-        return Narrow<uint8_t>::from((wide(sample) - wide(least)) * factor, zelRoundNearestEven, 0);
-    });
+    map_pixels(pixel, src, dst, roi,
+               [&](S sample, int) { return nearest<uint8_t>((wide(sample) - wide(least)) * factor); });
 }
 
 // A table for each written channel, one after the other, with an entry for every value from the lowest
@@ -93,8 +97,8 @@ template <class T> void twist_pixels(const Samples<const T> (&src)[3], const Sam
             for (int c = 0; c < 3; ++c) old[c] = src[c].row(y)[x * distance];
             for (int c = 0; c < 3; ++c) {
                 const auto& w = matrix[c];
-                dst[c].row(y)[x * distance] = Narrow<T>::from(
-                    w[0] * old[0] + w[1] * old[1] + w[2] * old[2] + w[3], zelRoundNearestEven, 0);
+                dst[c].row(y)[x * distance] =
+                    nearest<T>(w[0] * old[0] + w[1] * old[1] + w[2] * old[2] + w[3]);
             }
         }
 }

@@ -82,6 +82,20 @@ TEST(AnyPixel, TwistsPlanesAndPixels) {
     EXPECT_EQ(std::vector(dst, dst + 8), std::vector<uint8_t>({0, 2, 0, 0, 2, 128, 0, 0}));
 }
 
+TEST(AnyPixel, NotANumberBecomesTheHighestSample) {
+    const float nan = NAN, twist[3][4] = {{NAN, 0, 0, 0}, {}, {}};
+    const int16_t zero = 0;
+    uint8_t converted = 0, scaled = 0;
+    int16_t twisted[3]{};
+    convert_pixels<float, uint8_t>({}, {&nan, 0}, {&converted, 0}, {1, 1});
+    scale_pixels<float>({}, {&nan, 0}, {&scaled, 0}, {1, 1}, 0, 1);
+    twist_pixels<int16_t>({{&zero, 0}, {&zero, 0}, {&zero, 0}},
+                          {{twisted, 0}, {twisted + 1, 0}, {twisted + 2, 0}}, 1, {1, 1}, twist);
+    EXPECT_EQ(converted, 255);
+    EXPECT_EQ(scaled, 255);
+    EXPECT_EQ(twisted[0], 32767);
+}
+
 TEST(AnyPixel, CoversPixelsByTheirAlphas) {
     const uint8_t a[] = {200, 100, 50, 128}, b[] = {100, 200, 250, 100};
     const uint8_t expected[12][4] = {{119, 88, 73, 177},   {39, 19, 9, 50},      {60, 30, 15, 77},
