@@ -42,6 +42,10 @@ template <class Logic, bool all> static void combine_row(const u8* a, const u8* 
     combine<Logic, all>(a, b, dst, left, written);
 }
 
+template <class Logic> static auto row_with(bool all) {
+    return all ? combine_row<Logic, true> : combine_row<Logic, false>;
+}
+
 // byte(i) of a pixel, again and again
 template <class Byte> static Pattern repeated(int pixel_bytes, const Byte& byte) {
     Pattern pattern;
@@ -54,10 +58,9 @@ static ZelStatus combine_images(ZelLogic logic, int pixel_bytes, int written_byt
                                 Rows<const u8> b, int next, Rows<u8> dst, ZelSize roi) {
     const Pattern written = repeated(pixel_bytes, [=](int i) { return i < written_bytes ? 255 : 0; });
     const bool all = written_bytes == pixel_bytes;
-    const auto row = logic == zelLogicAnd  ? all ? combine_row<And, true> : combine_row<And, false>
-                      : logic == zelLogicOr ? all ? combine_row<Or, true> : combine_row<Or, false>
-                      : all ? combine_row<Xor, true>
-                                           : combine_row<Xor, false>;
+    const auto row = logic == zelLogicAnd  ? row_with<And>(all)
+                     : logic == zelLogicOr ? row_with<Or>(all)
+                                           : row_with<Xor>(all);
     return for_each_row(row, a, b, dst, roi, pixel_bytes, next, written);
 }
 

@@ -3,8 +3,6 @@
 #pragma once
 #include "zel/core/operation.h"
 
-template <class Sample> using WithConstant = ZelStatus(const Sample* src, int src_step, Sample value,
-                                                       Sample* dst, int dst_step, ZelSize roi);
 ZEL_OPERATION(zelImgAndC_8u_c1, WithConstant<uint8_t>);
 ZEL_OPERATION(zelImgXorC_8u_c1, WithConstant<uint8_t>);
 ZEL_OPERATION(zelImgXorC_16u_c1, WithConstant<uint16_t>);

@@ -5,13 +5,6 @@
 #include "tests/support/pixel_case.h"
 #include "zel/image/logic/operations.h"
 
-// An operation whose constant stands between source and destination.
-template <class Operation, class Value> auto with_constant(const Operation& operation, Value value) {
-    return [&operation, value](auto src, int src_step, auto dst, int dst_step, ZelSize roi) {
-        return operation(src, src_step, value, dst, dst_step, roi);
-    };
-}
-
 // An operation that takes its second source from the destination.
 template <class T> auto in_place(const ZelOperation<OneSource<T>>& operation) {
     return [&operation](const T* a, int a_step, const T* b, int b_step, T* dst, int dst_step, ZelSize roi) {
