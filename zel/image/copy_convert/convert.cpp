@@ -111,8 +111,9 @@ template <class S> static void scale_row(const S* src, u8* dst, int64_t count) {
 template <class S> static void scale_row_accurately(const S* src, u8* dst, int64_t count) {
 #pragma GCC ivdep
     for (int64_t i = 0; i < count; ++i) {
-        const u32 value = is_signed<S> ? src[i] + 32768 : src[i];
-        dst[i] = static_cast<u8>((255 * value + 32895) >> 16);
+        const u16 value = is_signed<S> ? src[i] + 32768 : src[i];
+        const u16 raised = smaller<u16>(value, 65535 - 128) + 128;   // by half a code
+        dst[i] = static_cast<u8>((raised - (raised >> 8)) >> 8);     // raised / 257
     }
 }
 template <class S> static ZelStatus scale(Rows<const S> src, Rows<u8> dst, ZelSize roi, ZelHint hint) {
