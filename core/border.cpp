@@ -5,6 +5,7 @@
 #include "core/error.h"
 #include "core/numbers.h"
 #include "core/tiles.h"
+#include "zel/filter/operations.h"
 
 // Between the zones along the edges, whose inner limits lie at multiples of 64 columns and 32 rows from the
 // upper left corner
@@ -43,14 +44,15 @@ static void smooth(Plane<uint8_t> mask, ZelRect band, bool vertical, int radius)
     const Image<uint8_t> source = ko_qv_get_roi<uint8_t>(
         mask, {band.x - across, band.y - down, band.width + 2 * across, band.height + 2 * down},
         {zelBorderConstant, 255});
+    const Image<uint8_t> means({band.width, band.height});
+    const std::vector<int32_t> ones(taps, 1);
+    check((vertical ? zelImgFilterColumn_8u_c1 : zelImgFilterRow_8u_c1)(
+        source->row(down) + across, source->stride, means->data, means->stride, means->size(), ones.data(),
+        taps, radius, 1 << log2_divisor));
     for (int y = 0; y < band.height; ++y)
-        for (int x = 0; x < band.width; ++x) {
-            int sum = 0;
-            for (int i = 0; i < taps; ++i) sum += source->row(vertical ? y + i : y)[vertical ? x : x + i];
-            const int64_t mean = std::min<int64_t>(ko_qv_round_shift(sum, log2_divisor), 255);
-            mask.row(band.y + y)[band.x + x] = static_cast<uint8_t>(
-                std::min<int64_t>(ko_qv_round_shift(mean * multiplier, 10 - log2_divisor), 255));
-        }
+        for (int x = 0; x < band.width; ++x)
+            mask.row(band.y + y)[band.x + x] = static_cast<uint8_t>(std::min<int64_t>(
+                ko_qv_round_shift(int64_t{means->row(y)[x]} * multiplier, 10 - log2_divisor), 255));
 }
 
 // `shared` is how many luma samples in a row or column have one of the plane's.
