@@ -24,7 +24,7 @@ template <class Sample> Sample* image(int width, int height, int* step, int chan
     *step = 0;
     if (width < 1 || height < 1) return nullptr;
     const int64_t row = (int64_t{width} * channels * int64_t{sizeof(Sample)} + alignment - 1) & -alignment;
-    if (row > INT32_MAX / height) return nullptr;
+    if (row > INT32_MAX) return nullptr;
     *step = static_cast<int>(row);
     return static_cast<Sample*>(allocate(row * height));
 }

@@ -21,7 +21,7 @@ class UsualRounding {
     uint32_t before_;
 };
 
-// 2^-scale; beyond the limits every result is 0 or saturated anyway.
+// 2^-scale; beyond the limits, all but the tiniest doubles become 0 or saturated anyway.
 inline f64 scale_factor(int scale) {
     const int exponent = 1023 - smaller(larger(scale, -1023), 1074);   // below 1 the number is subnormal
     f64 factor;

@@ -25,6 +25,7 @@ TEST(Memory, WhatCannotBeIsNull) {
     EXPECT_EQ(zelImgMalloc_8u_c1(0, 5, &step), nullptr);
     EXPECT_EQ(step, 0);
     EXPECT_EQ(zelImgMalloc_32f_c1(1 << 16, 1 << 16, &step), nullptr);
+    EXPECT_EQ(step, 4 << 16);
     EXPECT_EQ(zelImgMalloc_8u_c1(5, 5, nullptr), nullptr);
 }
 
