@@ -45,6 +45,8 @@ template ZelExtremes<uint8_t> zelImgExtremes(const ZelChannel<uint8_t>&);
 template ZelExtremes<uint16_t> zelImgExtremes(const ZelChannel<uint16_t>&);
 template ZelExtremes<int16_t> zelImgExtremes(const ZelChannel<int16_t>&);
 
+static double mean_of(const ZelMoments& moments) { return moments.sum / moments.count; }
+
 static ZelStatus check(bool pointers, ZelSize roi) {
     if (!pointers) return zelStsNullPtrErr;
     return roi.width < 1 || roi.height < 1 ? zelStsSizeErr : zelStsNoErr;
@@ -63,7 +65,7 @@ ZEL_REDUCTION(zelImgMax_16s_c1, int16_t, int16_t, zelImgExtremes(pixels).max)
 ZEL_REDUCTION(zelImgMin_16s_c1, int16_t, int16_t, zelImgExtremes(pixels).min)
 ZEL_REDUCTION(zelImgSum_8u_c1, uint8_t, double, zelImgMoments(pixels).sum)
 ZEL_REDUCTION(zelImgSum_16u_c1, uint16_t, double, zelImgMoments(pixels).sum)
-ZEL_REDUCTION(zelImgMean_16s_c1, int16_t, double, zelImgMoments(pixels).sum / roi.width / roi.height)
+ZEL_REDUCTION(zelImgMean_16s_c1, int16_t, double, mean_of(zelImgMoments(pixels)))
 #undef ZEL_REDUCTION
 
 ZelStatus zelImgMeanStdDev_8u_c1(const uint8_t* src, int src_step, ZelSize roi, double* mean,
@@ -71,7 +73,7 @@ ZelStatus zelImgMeanStdDev_8u_c1(const uint8_t* src, int src_step, ZelSize roi, 
     if (const ZelStatus wrong = check(src, roi)) return wrong;
     if (src_step < roi.width) return zelStsStepErr;
     const ZelMoments moments = zelImgMoments(ZelChannel<uint8_t>{src, src_step, roi});
-    const double average = moments.sum / moments.count;
+    const double average = mean_of(moments);
     if (mean) *mean = average;
     if (std_dev) *std_dev = std::sqrt(std::abs(moments.squares / moments.count - average * average));
     return zelStsNoErr;

@@ -38,6 +38,13 @@ TEST(Statistics, TheFirstOfEqualExtremesIsReported) {
     EXPECT_EQ(odd.max_at.x * 10 + odd.max_at.y, 2);
 }
 
+TEST(Statistics, MeansAreRoundedOnce) {
+    const int16_t row[] = {1, 0, 0};
+    double mean;
+    EXPECT_EQ(zelImgMean_16s_c1(row, 0, {3, 5}, &mean), 0);
+    EXPECT_EQ(mean, 1 / 3.0);
+}
+
 TEST(Statistics, NamedOperationsGiveTheirNumberOrRefuse) {
     const uint8_t bytes[] = {0, 255}, others[] = {9, 250};
     const uint16_t words[] = {65535, 1}, lower[] = {3, 2};
