@@ -4,7 +4,8 @@
 
 namespace zel::ZEL_LEVEL {
 
-static void divide_row(const u16* a, const u16* b, u16* dst, int64_t count, f64 factor, bool* by_zero) {
+[[gnu::noinline]] static void divide_row(const u16* a, const u16* b, u16* dst, int64_t count, f64 factor,
+                                         bool* by_zero) {
     int zeros = 0;
 #pragma GCC ivdep
     for (int64_t i = 0; i < count; ++i) {
@@ -19,6 +20,7 @@ static void divide_row(const u16* a, const u16* b, u16* dst, int64_t count, f64 
 
 ZelStatus zelImgDiv_16u_c1_sfs(const uint16_t* a, int a_step, const uint16_t* b, int b_step, uint16_t* dst,
                                int dst_step, ZelSize roi, int scale) {
+    const UsualRounding guard;
     bool by_zero = false;
     const ZelStatus status = for_each_row(divide_row, {a, a_step}, {b, b_step}, {dst, dst_step}, roi,
                                           scale_factor(scale), &by_zero);

@@ -1,6 +1,7 @@
 #include "tests/zel/image/arith/arith_cases.h"
 
 #include "tests/support/every_level.h"
+#include "zel/core/mxcsr.h"
 
 namespace {
 template <class... Tables> void expect_formulas(const Tables&... tables) {
@@ -131,7 +132,14 @@ TEST_P(EveryLevel, ChannelsHaveConstantsOfTheirOwn) {
         }
 }
 
+// Callers may round as they like.
+struct RoundingTowardZero {
+    ~RoundingTowardZero() { zelSetMxcsr(before); }
+    const uint32_t before = zelSetMxcsrRounding(zelMxcsrTowardZero);
+};
+
 TEST_P(EveryLevel, RootsAreExact) {
+    const RoundingTowardZero callers;
     std::vector<uint16_t> values(65536), found(65536);
     for (int i = 0; i < 65536; ++i) values[i] = static_cast<uint16_t>(i);
     for (int scale = -17; scale <= 10; ++scale) {
@@ -152,6 +160,7 @@ TEST_P(EveryLevel, RootsAreExact) {
 }
 
 TEST_P(EveryLevel, QuotientsAreExact) {
+    const RoundingTowardZero callers;
     std::vector<uint16_t> dividends(65536), divisors(65536), found(65536);
     for (int i = 0; i < 65536; ++i) dividends[i] = static_cast<uint16_t>(i);
     for (int64_t divisor : {0,     1,     2,     3,     4,     5,     6,     7,     10,    11,   49,
