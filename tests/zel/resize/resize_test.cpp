@@ -353,6 +353,7 @@ TEST_P(EveryLevel, ExtremeCubicsSaturate) {
     for (uint16_t pixel : out) EXPECT_TRUE(pixel == 0 || pixel == 65535) << pixel;
     EXPECT_EQ(out[1], 65535);
 }
+
 // Callers place the source of a tile by this rule.
 TEST_P(EveryLevel, TilesBeginInTheSource) {
     const struct {
