@@ -47,9 +47,9 @@ void zelResizeDownFixed_8u(const int16_t* first, const int16_t* second, uint32_t
 }
 
 // a + (b - a) * part, as exactly as the level calculates
-static f32 between(f32 a, f32 b, f32 part) {
+static Number between(f32 a, f32 b, f32 part) {
     if constexpr (level == zelCpuLevelPortable)
-        return static_cast<f32>(a + (f64{b} - a) * part);
+        return a + (f64{b} - a) * part;
     else if constexpr (level == zelCpuLevelAvx2)
         return __builtin_fmaf(b - a, part, a);
     else
@@ -66,13 +66,14 @@ static void across(const Sample* src, const s32* index, const f32* weights, f32*
         const int pixels = smaller(count, chunk);
 #pragma GCC unroll 8
         for (int i = 0; i < pixels; ++i) memcpy(&pairs[i], src + index[i], sizeof(Pair));
-        for (int i = 0; i < pixels; ++i) out[i] = between(pairs[i].first, pairs[i].second, weights[i]);
+        for (int i = 0; i < pixels; ++i)
+            out[i] = static_cast<f32>(between(pairs[i].first, pairs[i].second, weights[i]));
     }
 }
 
 template <class Sample>
 static void down(const f32* first, const f32* second, f32 weight, Sample* dst, int count) {
-    const ToSample<Sample, f32> to_sample;
+    const ToSample<Sample, Number> to_sample;
     for (int i = 0; i < count; ++i) dst[i] = to_sample(between(first[i], second[i], weight));
 }
 

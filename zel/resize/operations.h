@@ -31,9 +31,12 @@ ZelResizeLanczosInit zelImgResizeLanczosInit_8u, zelImgResizeLanczosInit_16u;
 // Bytes of the work buffer for tiles of this size
 ZelStatus zelImgResizeGetBufferSize(const ZelResizeSpec* spec, ZelSize tile, int channels, int* buffer_size);
 
-// `dst` points to the tile, `src` to the pixel where its source begins: floor(offset * (src length / dst
-// length)) in both directions, or with super-sampling the first pixel that the tile covers. The warning
-// zelStsSizeWrn says that the tile was larger than the picture.
+// `dst` points to the tile, `src` to the pixel where its source begins. In doubles, and in both directions,
+// that is for
+//     nearest          floor(offset * src length / dst length)
+//     super-sampling   the first pixel that the tile covers
+//     all others       floor(offset * (src length / dst length)), which is now and then one less
+// The warning zelStsSizeWrn says that the tile was larger than the picture.
 template <class Sample> using ResizeTile = ZelStatus(const Sample* src, int src_step, Sample* dst,
                                                      int dst_step, ZelPoint offset, ZelSize tile,
                                                      const ZelResizeSpec* spec, uint8_t* buffer);

@@ -282,12 +282,14 @@ TEST_P(EveryLevel, FlatPicturesStayFlat) {
 
 TEST_P(EveryLevel, ResizedPixelsFollowTheLevel) {
     const bool high = GetParam() >= zelCpuLevelSsse3;
+    const uint8_t above_half = GetParam() == zelCpuLevelPortable;   // by less than single precision can tell
     const struct {
         Kind kind;
         ZelSize src, dst;
         std::vector<uint8_t> samples, first_row;
     } cases[] = {
         {linear, {2, 2}, {4, 4}, {10, 20, 30, 41}, {10, uint8_t(high ? 13 : 12), 18, 20}},
+        {linear, {2, 4}, {1, 3}, {0, 0, 3, 3, 3, 3, 3, 3}, {above_half}},
         {average, {8, 2}, {4, 1}, {1, 1, 1, 2, 3, 2, 4, 3, 0, 0, 2, 1, 2, 3, 3, 4}, {0, 2, 2, 4}},
         {average, {8, 2}, {3, 1}, {0, 0, 1, 1, 1, 7, 0, 0, 0, 0, 0, 0, 1, 7, 0, 0}, {0, 2, 2}},
         {average, {6, 2}, {5, 1}, {0, 0, 1, 3, 0, 0, 0, 0, 0, 2, 0, 0}, {0, 0, uint8_t(high ? 1 : 2), 1, 0}},
@@ -351,6 +353,7 @@ TEST_P(EveryLevel, ExtremeCubicsSaturate) {
     for (uint16_t pixel : out) EXPECT_TRUE(pixel == 0 || pixel == 65535) << pixel;
     EXPECT_EQ(out[1], 65535);
 }
+
 // Callers place the source of a tile by this rule.
 TEST_P(EveryLevel, TilesBeginInTheSource) {
     const struct {
