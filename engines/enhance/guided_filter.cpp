@@ -102,7 +102,8 @@ static void add_detail(const GuidedFilterParams& params, const uint8_t* original
 
 void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uint8_t> src,
                                Plane<uint8_t> dst) {
-    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0,
+    constexpr int largest_radius = 90;   // beyond it, sums of squares leave 32 bits
+    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0 && params.radius <= largest_radius,
             "The guided filter's size is not valid.");
     require(!params.linear_enable ||
                 (params.linear_thr0 >= 0 && params.linear_thr0 < params.linear_thr1 &&
