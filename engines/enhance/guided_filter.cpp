@@ -54,11 +54,11 @@ Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params) {
     const auto source = [&](int i, int length) {
         return std::clamp(((i - margin) << params.scale) + ((1 << params.scale) - 1) / 2, 0, length - 1);
     };
-    for (int y = 0; y < guide.samples->height; ++y) {
+    parallel_for(guide.samples->height, [&](int y) {
         const uint8_t* const from = plane.row(source(y, plane.height));
         uint8_t* const to = guide.samples->row(y);
         for (int x = 0; x < guide.samples->width; ++x) to[x] = from[source(x, plane.width)];
-    }
+    });
     return Lines(guide, params.radius, params.epsilon, params.mean_coefficients);
 }
 
