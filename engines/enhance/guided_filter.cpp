@@ -137,20 +137,20 @@ static void fixed_lines(Plane<const uint8_t> src, int row, int epsilon, uint16_t
         const int above = rows[0][2 * x], here = rows[1][2 * x], below = rows[2][2 * x];
         sums[x + 1] = above + here + below;
         squares[x + 1] =
-            std::nearbyint(static_cast<float>(above * above + here * here + below * below) * third);
+            to_nearest_even(static_cast<float>(above * above + here * here + below * below) * third);
     }
     sums[0] = sums[1], sums[columns + 1] = sums[columns];
     squares[0] = squares[1], squares[columns + 1] = squares[columns];
     for (int x = 0; x < columns; ++x) {
-        const int mean = std::nearbyint(static_cast<float>(sums[x] + sums[x + 1] + sums[x + 2]) * ninth);
+        const int mean = to_nearest_even(static_cast<float>(sums[x] + sums[x + 1] + sums[x + 2]) * ninth);
         const int square =
-            std::nearbyint(static_cast<float>(squares[x] + squares[x + 1] + squares[x + 2]) * third);
+            to_nearest_even(static_cast<float>(squares[x] + squares[x + 1] + squares[x + 2]) * third);
         const int half_variance = rounded<1>(std::max(square - mean * mean, 0)),
                   divisor = half_variance + epsilon / 2;
         const float slope =
             static_cast<float>(half_variance * 32768) / static_cast<float>(std::max(divisor, 1));
-        a[x] = std::nearbyint(slope);
-        b[x] = mean - rounded<15>(static_cast<int>(std::nearbyint(static_cast<float>(mean) * slope)));
+        a[x] = to_nearest_even(slope);
+        b[x] = mean - rounded<15>(to_nearest_even(static_cast<float>(mean) * slope));
     }
 }
 
