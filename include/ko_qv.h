@@ -195,8 +195,8 @@ KO_QV_API ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* o
 KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
 
 /* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame that looks like the first
- * one, the reference. All have the size given to ko_qv_ull_init, and all postviews one size, in NV12. Output
- * frames share no memory with inputs. Frames that moved too far are left out. */
+ * one, the reference. All have the size given to ko_qv_ull_init, and all postviews one size that is no
+ * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out. */
 typedef struct ko_qv_ull ko_qv_ull;
 /* KO_QV_TARGET_REFERENCE_V2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {

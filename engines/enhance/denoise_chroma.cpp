@@ -1,5 +1,6 @@
 #include "engines/enhance/denoise_chroma.h"
 
+#include <bit>
 #include <vector>
 
 #include "core/image.h"
@@ -38,7 +39,7 @@ template <int factor, int step> Image<float> shrink(Plane<const uint8_t> src, in
     const auto first = [](int i) { return i * factor - 2 * factor + (factor + 1) / 2; };
     const int columns = src.width / step;
 
-    Image<float> out(size);
+    Image<float> out({size.width + 2 * radius, size.height});
     parallel_for(size.height, [&](int y) {
         std::vector<float> sums(src.width);
         for (int tap = 0; tap < taps; ++tap) {
@@ -46,12 +47,15 @@ template <int factor, int step> Image<float> shrink(Plane<const uint8_t> src, in
             const float weight = weights[tap];
             for (int x = 0; x < src.width; ++x) sums[x] += row[x] * weight;
         }
+        float* const to = out->row(y) + radius;
         for (int x = 0; x < size.width; ++x) {
             float sum = 0;
             for (int tap = 0; tap < taps; ++tap)
                 sum += weights[tap] * sums[within(first(x) + tap, columns) * step + channel];
-            out->row(y)[x] = round_to_byte(sum);
+            to[x] = round_to_byte(sum);
         }
+        std::fill_n(to - radius, radius, to[0]);
+        std::fill_n(to + size.width, radius, to[size.width - 1]);
     });
     return out;
 }
@@ -87,47 +91,91 @@ float noise_at(Plane<const float> variance, int x, int y) {
                    between(other_row[column], other_row[other_column]));
 }
 
+// Reduced planes in 8-bit codes, with their edges repeated `radius` times to the left and to the right
 struct Planes {
-    Image<float> y, u, v;   // in 8-bit codes
+    Image<float> y, u, v;
 };
 
-// Both colours of one sample: the mean of what its neighbours differ by, added to it.
-void smooth(const Planes& in, int x, int y, float noise, const DenoiseChromaSettings& settings, float& u,
-            float& v) {
-    const auto scale = [noise](float deviations) {   // never 0, since it divides
-        return std::max(noise * 2 * deviations * deviations, 1e-20f);
-    };
-    const float distance_scale = scale(settings.distance);
-    const float luma_scale = scale(settings.luma), chroma_scale = scale(settings.chroma);
-    const float centre_y = in.y->row(y)[x], centre_u = in.u->row(y)[x], centre_v = in.v->row(y)[x];
+// e^x for x up to 0. Less than e^-40 counts as that.
+float exponential(float x) {
+    const float doublings = std::max(x, -40.0f) * 1.44269504f;
+    const int whole = round_to_int(doublings);
+    const float t = (doublings - whole) * 0.693147181f;
+    const float rest =
+        1 + t * (1 + t * (1 / 2.0f + t * (1 / 6.0f + t * (1 / 24.0f + t * (1 / 120.0f + t / 720)))));
+    return std::bit_cast<float>((whole + 127) << 23) * rest;
+}
 
-    // Grey in the shadows has no edges of colour to enhance.
-    const auto squared = [](float codes) { return codes * codes / 65536; };
-    const float grey =
-        std::exp(-(squared(centre_y) / 2 + (squared(centre_u - 128) + squared(centre_v - 128)) / 0.08f));
-    const float push = (1 - grey) * settings.edge_enhancement;
+constexpr int chunk = 256;   // columns that stay in the first-level cache
 
-    float near[2 * radius * radius + 1];   // by the square of the distance
-    for (int i = 0; i <= 2 * radius * radius; ++i)
-        near[i] = std::exp(-static_cast<float>(i) / distance_scale);
+// What the neighbours of each sample count
+struct Scales {
+    float near[radius + 1][chunk];      // by their distance along one axis
+    float luma[chunk], chroma[chunk];   // of squared differences
+    float push[chunk];                  // of unlike ones, away from them
+};
+struct Sums {
+    float weights[chunk], u[chunk], v[chunk];
+};
 
-    float weights = 0, sum_u = 0, sum_v = 0;
-    for (int dy = -radius; dy <= radius; ++dy) {
-        const int row = within(y + dy, in.y->height);
-        const float *const luma = in.y->row(row), *const us = in.u->row(row), *const vs = in.v->row(row);
-        for (int dx = -radius; dx <= radius; ++dx) {
-            const int column = within(x + dx, in.y->width);
-            const float du = us[column] - centre_u, dv = vs[column] - centre_v;
-            const float unlike =
-                squared(luma[column] - centre_y) / luma_scale + (squared(du) + squared(dv)) / chroma_scale;
-            const float weight = near[dx * dx + dy * dy] * (std::exp(-unlike) * (1 + push) - push);
-            weights += std::abs(weight);
-            sum_u += du * weight;
-            sum_v += dv * weight;
+float squared(float codes) { return codes * codes / 65536; }
+
+void find_scales(const float* y, const float* u, const float* v, const float* noise,
+                 const DenoiseChromaSettings& settings, Scales& scales, int count) {
+    for (int x = 0; x < count; ++x) {
+        const auto scale = [&](float deviations) {   // never 0, since it divides
+            return 1 / std::max(noise[x] * 2 * deviations * deviations, 1e-20f);
+        };
+        const float distance = scale(settings.distance);
+        for (int i = 0; i <= radius; ++i) scales.near[i][x] = exponential(-i * i * distance);
+        scales.luma[x] = scale(settings.luma);
+        scales.chroma[x] = scale(settings.chroma);
+        // Grey in the shadows has no edges of colour to enhance.
+        const float grey =
+            exponential(-(squared(y[x]) / 2 + (squared(u[x] - 128) + squared(v[x] - 128)) / 0.08f));
+        scales.push[x] = (1 - grey) * settings.edge_enhancement;
+    }
+}
+
+// Adds what the samples at `other` differ by from those at 0.
+void add_neighbours(const float* y, const float* u, const float* v, int64_t other, const Scales& scales,
+                    const float* near_x, const float* near_y, Sums& sums, int count) {
+#pragma GCC ivdep
+    for (int x = 0; x < count; ++x) {
+        const float du = u[x + other] - u[x], dv = v[x + other] - v[x];
+        const float unlike =
+            squared(y[x + other] - y[x]) * scales.luma[x] + (squared(du) + squared(dv)) * scales.chroma[x];
+        const float push = scales.push[x];
+        const float weight = near_x[x] * near_y[x] * (exponential(-unlike) * (1 + push) - push);
+        sums.weights[x] += std::abs(weight);
+        sums.u[x] += du * weight;
+        sums.v[x] += dv * weight;
+    }
+}
+
+// A row of both colours: the mean of what its neighbours differ by is added to each sample.
+void smooth_row(const Planes& in, int row, Plane<const float> variance, const DenoiseChromaSettings& settings,
+                float* out_u, float* out_v, int width) {
+    Scales scales;
+    float noise[chunk];
+    for (int begin = 0; begin < width; begin += chunk) {
+        const int count = std::min(chunk, width - begin);
+        const float *const y = in.y->row(row) + radius + begin, *const u = in.u->row(row) + radius + begin,
+                           *const v = in.v->row(row) + radius + begin;
+        for (int x = 0; x < count; ++x) noise[x] = noise_at(variance, begin + x, row) / 16;
+        find_scales(y, u, v, noise, settings, scales, count);
+        Sums sums{};
+        for (int dy = -radius; dy <= radius; ++dy) {
+            const int64_t down = in.y->nearest_row(row + dy) - in.y->row(row);
+            for (int dx = -radius; dx <= radius; ++dx)
+                add_neighbours(y, u, v, down + dx, scales, scales.near[std::abs(dx)],
+                               scales.near[std::abs(dy)], sums, count);
+        }
+        for (int x = 0; x < count; ++x) {   // the sample's own weight is 1
+            out_u[begin + x] = round_to_byte(u[x] + sums.u[x] / sums.weights[x]);
+            out_v[begin + x] = round_to_byte(v[x] + sums.v[x] / sums.weights[x]);
         }
     }
-    u = round_to_byte(centre_u + sum_u / weights);   // the sample's own weight is 1
-    v = round_to_byte(centre_v + sum_v / weights);
 }
 }
 
@@ -137,10 +185,8 @@ void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,
     const Planes in{shrink<4, 1>(src.luma, 0, size), shrink<2, 2>(src.chroma, 0, size),
                     shrink<2, 2>(src.chroma, 1, size)};
     const Image<float> u(size), v(size);
-    parallel_for(size.height, [&](int y) {
-        for (int x = 0; x < size.width; ++x)
-            smooth(in, x, y, noise_at(variance, x, y) / 16, settings, u->row(y)[x], v->row(y)[x]);
-    });
+    parallel_for(size.height,
+                 [&](int y) { smooth_row(in, y, variance, settings, u->row(y), v->row(y), size.width); });
     enlarge(u, out, 0);
     enlarge(v, out, 1);
 }

@@ -27,6 +27,7 @@ struct Sums {
 
 // Of `taps` samples for each column, the first of which stand at at[0] to at[taps - 1].
 template <int taps> void add_up(const uint8_t* const (&at)[taps], Sums& sums, int count) {
+#pragma GCC ivdep   // samples and sums are apart
     for (int x = 0; x < count; ++x) {
         uint16_t samples = 0;
         int32_t squares = 0;

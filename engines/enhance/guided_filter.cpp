@@ -54,11 +54,11 @@ Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params) {
     const auto source = [&](int i, int length) {
         return std::clamp(((i - margin) << params.scale) + ((1 << params.scale) - 1) / 2, 0, length - 1);
     };
-    for (int y = 0; y < guide.samples->height; ++y) {
+    parallel_for(guide.samples->height, [&](int y) {
         const uint8_t* const from = plane.row(source(y, plane.height));
         uint8_t* const to = guide.samples->row(y);
         for (int x = 0; x < guide.samples->width; ++x) to[x] = from[source(x, plane.width)];
-    }
+    });
     return Lines(guide, params.radius, params.epsilon, params.mean_coefficients);
 }
 
@@ -102,7 +102,8 @@ static void add_detail(const GuidedFilterParams& params, const uint8_t* original
 
 void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uint8_t> src,
                                Plane<uint8_t> dst) {
-    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0,
+    constexpr int largest_radius = 90;   // beyond it, sums of squares leave 32 bits
+    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0 && params.radius <= largest_radius,
             "The guided filter's size is not valid.");
     require(!params.linear_enable ||
                 (params.linear_thr0 >= 0 && params.linear_thr0 < params.linear_thr1 &&
@@ -136,20 +137,20 @@ static void fixed_lines(Plane<const uint8_t> src, int row, int epsilon, uint16_t
         const int above = rows[0][2 * x], here = rows[1][2 * x], below = rows[2][2 * x];
         sums[x + 1] = above + here + below;
         squares[x + 1] =
-            std::nearbyint(static_cast<float>(above * above + here * here + below * below) * third);
+            to_nearest_even(static_cast<float>(above * above + here * here + below * below) * third);
     }
     sums[0] = sums[1], sums[columns + 1] = sums[columns];
     squares[0] = squares[1], squares[columns + 1] = squares[columns];
     for (int x = 0; x < columns; ++x) {
-        const int mean = std::nearbyint(static_cast<float>(sums[x] + sums[x + 1] + sums[x + 2]) * ninth);
+        const int mean = to_nearest_even(static_cast<float>(sums[x] + sums[x + 1] + sums[x + 2]) * ninth);
         const int square =
-            std::nearbyint(static_cast<float>(squares[x] + squares[x + 1] + squares[x + 2]) * third);
+            to_nearest_even(static_cast<float>(squares[x] + squares[x + 1] + squares[x + 2]) * third);
         const int half_variance = rounded<1>(std::max(square - mean * mean, 0)),
                   divisor = half_variance + epsilon / 2;
         const float slope =
             static_cast<float>(half_variance * 32768) / static_cast<float>(std::max(divisor, 1));
-        a[x] = std::nearbyint(slope);
-        b[x] = mean - rounded<15>(static_cast<int>(std::nearbyint(static_cast<float>(mean) * slope)));
+        a[x] = to_nearest_even(slope);
+        b[x] = mean - rounded<15>(to_nearest_even(static_cast<float>(mean) * slope));
     }
 }
 

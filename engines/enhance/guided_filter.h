@@ -7,8 +7,8 @@
 #include "core/numbers.h"
 
 struct GuidedFilterParams {
-    int scale = 0;   // the lines are found at 1 / 2^scale of the size; at most 3
-    int radius = 1;
+    int scale = 0;     // the lines are found at 1 / 2^scale of the size; at most 3
+    int radius = 1;    // at most 90
     int epsilon = 0;   // more smooths more; in squared levels, at most 65535
     bool mean_coefficients = false;
     // Puts detail back: none at `linear_thr0`, `linear_gain` of it from `linear_thr1` on. Weaker detail is

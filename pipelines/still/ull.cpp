@@ -176,6 +176,8 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
 
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
+        require(small.luma.width <= ull->size.width && small.luma.height <= ull->size.height,
+                "The postviews are larger than the frames.");
         std::vector<Frame> inputs, small_inputs;
         for (int i = 0; i < count; ++i) {
             inputs.push_back(nv12_view(frames[i]));

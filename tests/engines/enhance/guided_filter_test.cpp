@@ -95,6 +95,14 @@ TEST(GuidedFilter, DetailIsPutBack) {
             Error);
 }
 
+TEST(GuidedFilter, BoxesAreAsLargeAsTheirSumsAllow) {
+    const Image<uint8_t> src = picture_of<uint8_t>({3, 3}, [](int x, int) { return 255 - x; }), out({3, 3});
+    const GuidedFilterParams largest{.radius = 90, .epsilon = 40};
+    ko_qv_guided_filter_tiled(largest, src, out);
+    EXPECT_EQ(out->row(1)[1], filtered(src, largest, 1, 1));
+    EXPECT_THROW(ko_qv_guided_filter_tiled({.radius = 91}, src, out), Error);
+}
+
 TEST(GuidedFilter, TheFixedFormHasItsRoundings) {
     // At half size, a window of 10 to 90 around a sample of 50 that repeats: a line of 334 / 354 and 3
     const Image<uint8_t> src =

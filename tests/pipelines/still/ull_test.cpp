@@ -101,6 +101,7 @@ TEST_F(Ull, LittleGainShowsTheFirstFrame) {
 }
 
 TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
+    const Burst large(4 * width, 4 * height + 8, 2);
     using Break = std::function<void(Burst&, float& gain)>;
     const std::pair<const char*, Break> cases[] = {
         {"null data", [](Burst& b, float&) { b.frames[1].data = nullptr; }},
@@ -109,6 +110,8 @@ TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
          [](Burst& b, float&) { b.frames[1].size = width * height * 3 / 2 - 1; }},
         {"another size", [](Burst& b, float&) { b.frames[1].height -= 2; }},
         {"another format", [](Burst& b, float&) { b.postviews[0].format = ko_frame_format_yuv420; }},
+        {"postviews higher than the frames",
+         [&](Burst& b, float&) { b.postviews = large.postviews, b.out_postview = large.out_postview; }},
         {"no frames", [](Burst& b, float&) { b.frames.clear(); }},
         {"eleven frames",
          [](Burst& b, float&) { b.frames.resize(11, b.frames[0]), b.postviews.resize(11, b.postviews[0]); }},
@@ -118,11 +121,12 @@ TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
     Burst burst = noisy_burst(2, 16, [](int) { return 200; });
     const std::vector<uint8_t> before = pixels(*burst.out);
     const std::vector<ko_frame> frames = burst.frames, postviews = burst.postviews;
+    ko_frame* const out_postview = burst.out_postview;
     for (const auto& [name, spoil] : cases) {
         float gain = 16;
         spoil(burst, gain);
         EXPECT_EQ(compose(burst, gain), KO_QV_ERR_ARGUMENT) << name;
-        burst.frames = frames, burst.postviews = postviews;
+        burst.frames = frames, burst.postviews = postviews, burst.out_postview = out_postview;
         EXPECT_EQ(pixels(*burst.out), before) << name;
     }
 }
