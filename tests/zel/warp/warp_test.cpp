@@ -268,6 +268,16 @@ TEST_P(EveryLevel, RoundingFollowsTheLevel) {
             EXPECT_EQ(dst.bytes[0], (affine ? c.affine : c.perspective)[group]) << c.position;
         }
     }
+    if (group) return;
+    // Half way between two rows and just before a column: the samples of its other side decide.
+    const uint8_t samples[2][3] = {{30, 10, 50}, {30, 11, 50}};
+    for (bool affine : {false, true}) {
+        Exact dst({1, 1});
+        ASSERT_EQ(warp(affine, {samples[0], 3, 2, 3}, whole({3, 2}), dst.plane, {0, 0, 1, 1},
+                       {1, 0, 1 - 5e-8, 0, 1, 0.5, 0, 0, 1}),
+                  0);
+        EXPECT_EQ(dst.bytes[0], 10);
+    }
 }
 
 // Sides run from (10, 0) to (20, 5) and on to (22.5, 15); the others are straight.
