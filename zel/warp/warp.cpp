@@ -82,6 +82,9 @@ ZelStatus fill(const Warp& warp, const Transform& to_source, const Quad* shape, 
     return written ? zelStsNoErr : zelStsWrongIntersectQuad;
 }
 
+bool is_finite(const Transform& t) {
+    return std::all_of(t.c, t.c + 9, [](double value) { return std::isfinite(value); });
+}
 // Whether an affine transform keeps an area
 bool is_regular(const double* c) {
     const double p = c[0] * c[4], q = c[1] * c[3];
@@ -129,8 +132,7 @@ ZelStatus zelImgWarpPerspectiveBody(const WarpSource& src, const WarpDestination
     const double* const c = to_source.c;
     const bool has_area =
         is_regular(c) || c[6] * (c[1] * c[5] - c[2] * c[4]) - c[7] * (c[0] * c[5] - c[2] * c[3]) >= 1e-10;
-    const bool finite = std::all_of(c, c + 9, [](double value) { return std::isfinite(value); });
-    if (!finite || !has_area || std::abs(c[8]) <= 1e-200) return zelStsCoeffErr;
+    if (!is_finite(to_source) || !has_area || std::abs(c[8]) <= 1e-200) return zelStsCoeffErr;
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
     const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
     if (is_convex(shape)) return fill(warp, to_source, &shape, false);
@@ -143,7 +145,7 @@ ZelStatus zelImgWarpAffineBody(const WarpSource& src, const WarpDestination& dst
     Warp warp{src, dst, true, layout_code, interpolation};
     if (const ZelStatus wrong = open(warp, coeffs)) return wrong;
     const Transform to_source = affine(coeffs);
-    if (!is_regular(to_source.c)) return zelStsCoeffErr;
+    if (!is_finite(to_source) || !is_regular(to_source.c)) return zelStsCoeffErr;
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
     const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
     if (!is_convex(shape)) return zelStsCoeffErr;

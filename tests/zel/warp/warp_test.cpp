@@ -460,7 +460,7 @@ TEST_P(EveryLevel, WarpsRefuseInOrder) {
         {plane.plane, beyond, all, flat, zelInterCubicBC, -22, -22},
         {plane.plane, beyond, all, flat, 2, -56, -56},
         {plane.plane, all, beyond, nan, 2, -56, -56},
-        {plane.plane, all, beyond, infinite, 2, -56, -56},
+        {plane.plane, beyond, all, infinite, 2, -56, -56},
         {plane.plane, beyond, all, far, 2, 29, 29},
         {plane.plane, all, all, far, 2, 30, 30},
         {plane.plane, {7, 0, 5, 5}, all, one, 4, 0, -56},
