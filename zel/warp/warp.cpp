@@ -14,6 +14,9 @@ struct Warp {
     int layout_code, interpolation;
 };
 
+bool lies_in(const Quad& quad, Bounds bounds) {
+    return std::all_of(quad.vertex, quad.vertex + 4, [=](Point p) { return bounds.contains(p); });
+}
 bool is_region(ZelRect r) { return r.x >= 0 && r.y >= 0 && r.width > 0 && r.height > 0; }
 
 // What all warps check first, and in this order. Small sources allow simpler interpolations only.
@@ -135,8 +138,9 @@ ZelStatus zelImgWarpPerspectiveBody(const WarpSource& src, const WarpDestination
     if (!is_finite(to_source) || !has_area || std::abs(c[8]) <= 1e-200) return zelStsCoeffErr;
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
     const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
-    if (is_convex(shape)) return fill(warp, to_source, &shape, false);
-    // The source region reaches across the horizon: no shape says which pixels it covers.
+    constexpr Bounds near{-1e9, -1e9, 1e9, 1e9};   // sides that run further miss pixels by rounding
+    if (is_convex(shape) && lies_in(shape, near)) return fill(warp, to_source, &shape, false);
+    // The source region reaches up to the horizon or across it: no shape says which pixels it covers.
     return fill(warp, to_source, nullptr, true);
 }
 
@@ -171,9 +175,7 @@ static ZelStatus warp_quad(Warp warp, const double src_quad[4][2], const double 
         }
     }
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
-    const Bounds region = bounds_of(warp.src.roi);
-    const bool inside =
-        std::all_of(from.vertex, from.vertex + 4, [&](Point p) { return region.contains(p); });
+    const bool inside = lies_in(from, bounds_of(warp.src.roi));
     const Transform to_source = warp.affine ? affine_between(to, from) : between(to, from);
     if (const ZelStatus nothing = fill(warp, to_source, &to, !inside)) return nothing;
     if (smooth && inside)

@@ -242,6 +242,26 @@ TEST_P(EveryLevel, TheEdgeOfTheSourceIsShown) {
             }
 }
 
+// The corner of the source opposite the first lies on the horizon, or beside it by rounding.
+TEST_P(EveryLevel, SourcesMayReachTheHorizon) {
+    for (int side : {4, 6, 7, 10})
+        for (double scale : {0.1, 0.3, 0.4, 1.6}) {
+            const double last = side - 1, bend = scale / (2 * last);
+            const Coefficients c{scale, 0, 0, 0, scale, 0, bend, bend, 1};
+            const Exact src({side, side}, 200);
+            Exact dst({90, 90});
+            ASSERT_EQ(warp(false, src.plane, whole({side, side}), dst.plane, whole({90, 90}), c), 0);
+            for (int y = 0; y < 90; ++y)
+                for (int x = 0; x < 90; ++x) {
+                    const Position p = source_of(c, {double(x), double(y)});
+                    const double inside = last - std::max(p.x, p.y);
+                    if (std::abs(inside) > 0.001)
+                        ASSERT_EQ(dst.plane.row(y)[x], inside > 0 ? 200 : 0)
+                            << side << ", " << scale << ": " << x << ", " << y;
+                }
+        }
+}
+
 TEST_P(EveryLevel, RoundingFollowsTheLevel) {
     const int group = GetParam() == 0 ? 0 : GetParam() < 6 ? 1 : 2;
     const struct {
