@@ -543,6 +543,10 @@ TEST_P(EveryLevel, NoTransformLeavesTheImages) {
             0);
     const Exact small = noise_plane({9, 7});
     Exact out({5, 4});
+    // Convex, but the fourth vertex of an affine warp is no number
+    warp(true, small.plane, whole({9, 7}), {{{0, 0}, {4e-101, 0}, {3e-59, 8e-140}, {0, 1e-131}}}, out.plane,
+         whole({5, 4}), {{{0, 0}, {2e139, 0}, {2e139, 2e139}, {0, 2e139}}},
+         zelInterNearest | zelInterSmoothEdge);
     Noise random(11);
     for (int round = 0; round < 50000; ++round) {
         Coefficients c;
