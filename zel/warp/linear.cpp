@@ -21,11 +21,8 @@ static f64 within(f64 position, f64 last) { return smaller(larger(position, 0.0)
 
 template <bool affine>
 static void locate(const f64* c, int x0, int y, f64 last_column, f64 last_row, Positions& at, int count) {
-    // The two lowest levels take a position just below a pixel for that pixel.
-    constexpr f64 up = !affine                        ? 0
-                       : level == zelCpuLevelPortable ? 1e-7
-                       : level == zelCpuLevelSse2     ? f64{1e-7f}
-                                                      : 0;
+    // The two lowest levels take a position just below a pixel for that pixel; SSE2 for affine warps alone.
+    constexpr f64 up = in_double ? 1e-7 : affine && level == zelCpuLevelSse2 ? f64{1e-7f} : 0;
     const RowTransform to_source(c, y);
     for (int i = 0; i < count; ++i) {
         const Point p = to_source.operator()<affine>(x0 + i);

@@ -14,6 +14,9 @@ struct Warp {
     int layout_code, interpolation;
 };
 
+bool lies_in(const Quad& quad, Bounds bounds) {
+    return std::all_of(quad.vertex, quad.vertex + 4, [=](Point p) { return bounds.contains(p); });
+}
 bool is_region(ZelRect r) { return r.x >= 0 && r.y >= 0 && r.width > 0 && r.height > 0; }
 
 // What all warps check first, and in this order. Small sources allow simpler interpolations only.
@@ -82,6 +85,9 @@ ZelStatus fill(const Warp& warp, const Transform& to_source, const Quad* shape, 
     return written ? zelStsNoErr : zelStsWrongIntersectQuad;
 }
 
+bool is_finite(const Transform& t) {
+    return std::all_of(t.c, t.c + 9, [](double value) { return std::isfinite(value); });
+}
 // Whether an affine transform keeps an area
 bool is_regular(const double* c) {
     const double p = c[0] * c[4], q = c[1] * c[3];
@@ -129,12 +135,12 @@ ZelStatus zelImgWarpPerspectiveBody(const WarpSource& src, const WarpDestination
     const double* const c = to_source.c;
     const bool has_area =
         is_regular(c) || c[6] * (c[1] * c[5] - c[2] * c[4]) - c[7] * (c[0] * c[5] - c[2] * c[3]) >= 1e-10;
-    const bool finite = std::all_of(c, c + 9, [](double value) { return std::isfinite(value); });
-    if (!finite || !has_area || std::abs(c[8]) <= 1e-200) return zelStsCoeffErr;
+    if (!is_finite(to_source) || !has_area || std::abs(c[8]) <= 1e-200) return zelStsCoeffErr;
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
     const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
-    if (is_convex(shape)) return fill(warp, to_source, &shape, false);
-    // The source region reaches across the horizon: no shape says which pixels it covers.
+    constexpr Bounds near{-1e9, -1e9, 1e9, 1e9};   // sides that run further miss pixels by rounding
+    if (is_convex(shape) && lies_in(shape, near)) return fill(warp, to_source, &shape, false);
+    // The source region reaches up to the horizon or across it: no shape says which pixels it covers.
     return fill(warp, to_source, nullptr, true);
 }
 
@@ -143,7 +149,7 @@ ZelStatus zelImgWarpAffineBody(const WarpSource& src, const WarpDestination& dst
     Warp warp{src, dst, true, layout_code, interpolation};
     if (const ZelStatus wrong = open(warp, coeffs)) return wrong;
     const Transform to_source = affine(coeffs);
-    if (!is_regular(to_source.c)) return zelStsCoeffErr;
+    if (!is_finite(to_source) || !is_regular(to_source.c)) return zelStsCoeffErr;
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
     const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
     if (!is_convex(shape)) return zelStsCoeffErr;
@@ -169,9 +175,7 @@ static ZelStatus warp_quad(Warp warp, const double src_quad[4][2], const double 
         }
     }
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
-    const Bounds region = bounds_of(warp.src.roi);
-    const bool inside =
-        std::all_of(from.vertex, from.vertex + 4, [&](Point p) { return region.contains(p); });
+    const bool inside = lies_in(from, bounds_of(warp.src.roi));
     const Transform to_source = warp.affine ? affine_between(to, from) : between(to, from);
     if (const ZelStatus nothing = fill(warp, to_source, &to, !inside)) return nothing;
     if (smooth && inside)

@@ -242,6 +242,26 @@ TEST_P(EveryLevel, TheEdgeOfTheSourceIsShown) {
             }
 }
 
+// The corner of the source opposite the first lies on the horizon, or beside it by rounding.
+TEST_P(EveryLevel, SourcesMayReachTheHorizon) {
+    for (int side : {4, 6, 7, 10})
+        for (double scale : {0.1, 0.3, 0.4, 1.6}) {
+            const double last = side - 1, bend = scale / (2 * last);
+            const Coefficients c{scale, 0, 0, 0, scale, 0, bend, bend, 1};
+            const Exact src({side, side}, 200);
+            Exact dst({90, 90});
+            ASSERT_EQ(warp(false, src.plane, whole({side, side}), dst.plane, whole({90, 90}), c), 0);
+            for (int y = 0; y < 90; ++y)
+                for (int x = 0; x < 90; ++x) {
+                    const Position p = source_of(c, {double(x), double(y)});
+                    const double inside = last - std::max(p.x, p.y);
+                    if (std::abs(inside) > 0.001)
+                        ASSERT_EQ(dst.plane.row(y)[x], inside > 0 ? 200 : 0)
+                            << side << ", " << scale << ": " << x << ", " << y;
+                }
+        }
+}
+
 TEST_P(EveryLevel, RoundingFollowsTheLevel) {
     const int group = GetParam() == 0 ? 0 : GetParam() < 6 ? 1 : 2;
     const struct {
@@ -267,6 +287,16 @@ TEST_P(EveryLevel, RoundingFollowsTheLevel) {
                       0);
             EXPECT_EQ(dst.bytes[0], (affine ? c.affine : c.perspective)[group]) << c.position;
         }
+    }
+    if (group) return;
+    // Half way between two rows and just before a column: the samples of its other side decide.
+    const uint8_t samples[2][3] = {{30, 10, 50}, {30, 11, 50}};
+    for (bool affine : {false, true}) {
+        Exact dst({1, 1});
+        ASSERT_EQ(warp(affine, {samples[0], 3, 2, 3}, whole({3, 2}), dst.plane, {0, 0, 1, 1},
+                       {1, 0, 1 - 5e-8, 0, 1, 0.5, 0, 0, 1}),
+                  0);
+        EXPECT_EQ(dst.bytes[0], 10);
     }
 }
 
@@ -450,7 +480,7 @@ TEST_P(EveryLevel, WarpsRefuseInOrder) {
         {plane.plane, beyond, all, flat, zelInterCubicBC, -22, -22},
         {plane.plane, beyond, all, flat, 2, -56, -56},
         {plane.plane, all, beyond, nan, 2, -56, -56},
-        {plane.plane, all, beyond, infinite, 2, -56, -56},
+        {plane.plane, beyond, all, infinite, 2, -56, -56},
         {plane.plane, beyond, all, far, 2, 29, 29},
         {plane.plane, all, all, far, 2, 30, 30},
         {plane.plane, {7, 0, 5, 5}, all, one, 4, 0, -56},
@@ -513,6 +543,10 @@ TEST_P(EveryLevel, NoTransformLeavesTheImages) {
             0);
     const Exact small = noise_plane({9, 7});
     Exact out({5, 4});
+    // Convex, but the fourth vertex of an affine warp is no number
+    warp(true, small.plane, whole({9, 7}), {{{0, 0}, {4e-101, 0}, {3e-59, 8e-140}, {0, 1e-131}}}, out.plane,
+         whole({5, 4}), {{{0, 0}, {2e139, 0}, {2e139, 2e139}, {0, 2e139}}},
+         zelInterNearest | zelInterSmoothEdge);
     Noise random(11);
     for (int round = 0; round < 50000; ++round) {
         Coefficients c;
