@@ -62,6 +62,7 @@ struct Model {
 // Smoothed value and slopes at a point, in units of 1/128 of a code
 struct Patch {
     float value, dx, dy;
+    float slopes_times(const Patch& other) const { return dx * other.dx + dy * other.dy; }
 };
 
 // `samples` has 5 rows of 5.
@@ -107,6 +108,7 @@ std::optional<Patch> measure_moved(Plane<const uint8_t> moving, const Motion& mo
 struct Equation {
     Row slopes;
     double difference;
+    double alike, steep;   // product of the two pictures' slopes, and the mean of their squares
 };
 
 std::vector<Equation> equations_of(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
@@ -125,7 +127,9 @@ std::vector<Equation> equations_of(Plane<const uint8_t> reference, Plane<const u
             const double X = x - origin.x, Y = y - origin.y;
             all[i] = {{dx * X, dx * Y, dx, dy * X, dy * Y, dy, -dx * X * X - dy * X * Y + X * error,
                        -dx * X * Y - dy * Y * Y + Y * error},
-                      -error};
+                      -error,
+                      here.slopes_times(*there),
+                      (here.slopes_times(here) + there->slopes_times(*there)) / 2};
         }
     });
     std::vector<Equation> valid;
@@ -216,6 +220,14 @@ Row solve_robustly(const std::vector<Equation>& equations, const std::vector<Row
     return solution;
 }
 
+// Whether the pictures show the same. Where they do, more than 0.8 of their slopes agree, and half of them
+// even in heavy noise; where a fit was lost, up to 0.33 did.
+bool show_the_same(const std::vector<Equation>& equations) {
+    double alike = 0, steep = 0;
+    for (const Equation& e : equations) alike += e.alike, steep += e.steep;
+    return alike >= 0.4 * steep;
+}
+
 bool is_possible(const Motion& motion, ZelSize frame) {
     return zel::is_convex(zel::mapped(motion, {0, 0, frame.width, frame.height}));
 }
@@ -233,6 +245,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
     if (settings.list_points) list = listed_points(moving.level(smallest), settings.points_wanted, range);
 
     Motion motion;
+    std::vector<Equation> equations;
     for (int level = reference.levels() - 1; level >= 0; --level) {
         const Plane<const uint8_t> here = reference.level(level), there = moving.level(level);
         const Model model(settings, here.size(), level);
@@ -242,7 +255,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
             p = {std::ldexp(p.x, smallest - level), std::ldexp(p.y, smallest - level)};
         for (int i = 0; i < (level ? settings.iterations_coarse : settings.iterations_finest); ++i) {
             if (!settings.list_points) points = grid_points(here, motion, settings.points_wanted, range);
-            const std::vector<Equation> equations = equations_of(here, there, motion, points, model.origin);
+            equations = equations_of(here, there, motion, points, model.origin);
             if (equations.size() <= model.parameters.size()) return {};
             const Motion update = model.update(solve_robustly(equations, model.parameters, settings));
             Motion next = update * motion;
@@ -263,5 +276,6 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
             motion.c[6] /= 2, motion.c[7] /= 2;
         }
     }
+    if (!show_the_same(equations)) return {};
     return motion;
 }
