@@ -26,6 +26,14 @@ static std::vector<zel::Point> clipped(std::vector<zel::Point> polygon, const ze
     return polygon;
 }
 
+// How steep a picture is at a sample
+static int slope(const uint8_t* at, int64_t stride) {
+    const uint8_t *const above = at - stride, *const below = at + stride;
+    const int across = above[1] - above[-1] + at[1] - at[-1] + below[1] - below[-1];
+    const int down = below[-1] - above[-1] + below[0] - above[0] + below[1] - above[1];
+    return std::abs(across) + std::abs(down);
+}
+
 std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
                                     SampleRange range) {
     const ZelRect frame{0, 0, reference.width, reference.height};
@@ -38,11 +46,24 @@ std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion
         left = std::min(left, a.x), right = std::max(right, a.x);
         top = std::min(top, a.y), bottom = std::max(bottom, a.y);
     }
-    const int step = std::max(1, static_cast<int>(std::sqrt(std::abs(area) / wanted)));
+    const int first_x = std::max(int(left), 2) + 1, first_y = std::max(int(top), 2) + 1;
+    const int end_x = std::min(int(right), reference.width - 2) - 1;
+    const int end_y = std::min(int(bottom), reference.height - 2) - 1;
+    const int side = std::max(1, static_cast<int>(std::sqrt(std::abs(area) / wanted)));
+    const int gap = (side + 7) / 8;   // of the samples that are looked at
     std::vector<zel::Point> points;
-    for (int y = std::max(int(top), 2) + 1; y < std::min(int(bottom), reference.height - 2) - 1; y += step)
-        for (int x = std::max(int(left), 2) + 1; x < std::min(int(right), reference.width - 2) - 1; x += step)
-            if (range.contains(reference.row(y)[x])) points.push_back({double(x), double(y)});
+    for (int top_y = first_y; top_y < end_y; top_y += side)
+        for (int left_x = first_x; left_x < end_x; left_x += side) {
+            int steepest = -1;
+            zel::Point best;
+            for (int y = top_y; y < std::min(top_y + side, end_y); y += gap)
+                for (int x = left_x; x < std::min(left_x + side, end_x); x += gap) {
+                    const uint8_t* const at = reference.row(y) + x;
+                    const int found = range.contains(*at) ? slope(at, reference.stride) : -1;
+                    if (found > steepest) steepest = found, best = {double(x), double(y)};
+                }
+            if (steepest >= 0) points.push_back(best);
+        }
     return points;
 }
 

@@ -10,7 +10,8 @@ struct SampleRange {   // of those that count
     bool contains(int sample) const { return sample >= low && sample <= high; }
 };
 
-// A grid over what both pictures show, with about as many points as wanted
+// From each square of a grid over what both pictures show, the steepest of up to 64 samples: flat ones tell
+// nothing of a motion. About as many points as wanted.
 std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
                                     SampleRange range);
 

@@ -49,7 +49,7 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
         const Image<uint8_t> luma = luma_of(size, motion, 1000);
         const GlobalMotion found = ko_qv_global_me(reference_pyramid(reference), exposed(luma, 0, 2));
         EXPECT_EQ(found.exceeds_envelope, too_far);
-        if (!too_far) EXPECT_LT(corner_error(size, found.motion, motion_of(motion)), 0.4);
+        if (!too_far) EXPECT_LT(corner_error(size, found.motion, motion_of(motion)), 0.05);
 
         // The bright exposure is cut off. What it lacks is left out of the reference that it is compared
         // with.
@@ -72,7 +72,7 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
         if (!all_found) continue;
         for (int i : {0, 2}) {
             EXPECT_EQ(ko_qv_warp_exceeds_envelope(size, motions[i]), too_far) << i;
-            if (!too_far) EXPECT_LT(corner_error(size, motions[i], motion_of(motion)), 1) << i;
+            if (!too_far) EXPECT_LT(corner_error(size, motions[i], motion_of(motion)), 0.4) << i;
         }
     }
 }
