@@ -250,11 +250,13 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
         const Plane<const uint8_t> here = reference.level(level), there = moving.level(level);
         const Model model(settings, here.size(), level);
         if (level == reference.levels() - 1) motion = model.start;
-        std::vector<zel::Point> points = list;
-        for (zel::Point& p : points)
-            p = {std::ldexp(p.x, smallest - level), std::ldexp(p.y, smallest - level)};
+        std::vector<zel::Point> points;
+        if (settings.list_points)
+            for (const zel::Point p : list)
+                points.push_back({std::ldexp(p.x, smallest - level), std::ldexp(p.y, smallest - level)});
+        else
+            points = grid_points(here, motion, settings.points_wanted, range);
         for (int i = 0; i < (level ? settings.iterations_coarse : settings.iterations_finest); ++i) {
-            if (!settings.list_points) points = grid_points(here, motion, settings.points_wanted, range);
             equations = equations_of(here, there, motion, points, model.origin);
             if (equations.size() <= model.parameters.size()) return {};
             const Motion update = model.update(solve_robustly(equations, model.parameters, settings));

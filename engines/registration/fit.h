@@ -20,7 +20,7 @@ struct FitSettings {
     int iterations_finest = 5, iterations_coarse = 3;   // at the first level and at the others
     int range_low = 0, range_high = 255;   // samples that count: of the reference, or those that are listed
     // Compares the same points throughout, listed at the smallest level of the moving picture, which may have
-    // more levels than the reference. Otherwise each iteration has a new grid.
+    // more levels than the reference. Otherwise each level has points of its own.
     bool list_points = false;
     MotionModel model = MotionModel::perspective;
     ko_qv_fit_weight_fn weight = ko_qv_fit_weight_tukey;
