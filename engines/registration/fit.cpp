@@ -220,12 +220,12 @@ Row solve_robustly(const std::vector<Equation>& equations, const std::vector<Row
     return solution;
 }
 
-// Whether the pictures show the same. Where they do, more than 0.8 of their slopes agree, and half of them
-// even in heavy noise; where a fit was lost, up to 0.33 did.
+// Whether the pictures show the same. At least 0.8 of their slopes agree where they do, less in heavy noise.
+// Where fits were lost, up to 0.45 did.
 bool show_the_same(const std::vector<Equation>& equations) {
     double alike = 0, steep = 0;
     for (const Equation& e : equations) alike += e.alike, steep += e.steep;
-    return alike >= 0.4 * steep;
+    return alike >= 0.5 * steep;
 }
 
 bool is_possible(const Motion& motion, ZelSize frame) {
@@ -245,7 +245,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
     if (settings.list_points) list = listed_points(moving.level(smallest), settings.points_wanted, range);
 
     Motion motion;
-    std::vector<Equation> equations;
+    std::optional<Motion> found;
     for (int level = reference.levels() - 1; level >= 0; --level) {
         const Plane<const uint8_t> here = reference.level(level), there = moving.level(level);
         const Model model(settings, here.size(), level);
@@ -256,6 +256,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
                 points.push_back({std::ldexp(p.x, smallest - level), std::ldexp(p.y, smallest - level)});
         else
             points = grid_points(here, motion, settings.points_wanted, range);
+        std::vector<Equation> equations;
         for (int i = 0; i < (level ? settings.iterations_coarse : settings.iterations_finest); ++i) {
             equations = equations_of(here, there, motion, points, model.origin);
             if (equations.size() <= model.parameters.size()) return {};
@@ -277,7 +278,8 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
             motion.c[2] *= 2, motion.c[5] *= 2;
             motion.c[6] /= 2, motion.c[7] /= 2;
         }
+        // In heavy noise the finest level only adds errors.
+        if (level < 2 && show_the_same(equations)) found = motion;
     }
-    if (!show_the_same(equations)) return {};
-    return motion;
+    return found;
 }
