@@ -61,13 +61,21 @@ enum : uint32_t {
     dump_output_postview = 0x200
 };
 
-// Up to a gain of 8 the first frame's own luma shows, from 16 on the composed one.
-void mix_at_low_gain(Plane<const uint8_t> first, float gain, Plane<uint8_t> out) {
-    const int share = static_cast<int>(ko_qv_map_clamped_linear(8, 16, 0, 255, gain));
-    if (share == 255) return;
+// How much of the enhanced picture shows, of 255: nothing up to a gain of 8, all from 16 on.
+int enhanced_share(float gain) { return static_cast<int>(ko_qv_map_clamped_linear(8, 16, 0, 255, gain)); }
+
+void mix(Nv12<const uint8_t> plain, int share, Nv12<uint8_t> out) {
     LOG_INFO(tag, "Blending strength is %f", share / 255.0);
-    check(zelImgAlphaCompC_8u_c1(first.data, first.stride, 255 - share, out.data, out.stride, 255, out.data,
-                                 out.stride, out.size(), zelAlphaOver));
+    check(zelImgAlphaCompC_8u_c1(plain.luma.data, plain.luma.stride, 255 - share, out.luma.data,
+                                 out.luma.stride, 255, out.luma.data, out.luma.stride, out.luma.size(),
+                                 zelAlphaOver));
+    // That rounds down, which would tint greys.
+    parallel_for(out.chroma.height, [&](int y) {
+        const uint8_t* const from = plain.chroma.row(y);
+        uint8_t* const to = out.chroma.row(y);
+        for (int x = 0; x < out.chroma.width; ++x)
+            to[x] = (from[x] * (255 - share) + to[x] * share + 127) / 255;
+    });
 }
 }
 
@@ -127,6 +135,8 @@ void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t>
         denoise_chroma({out.luma, blended.chroma}, variance, settings, out.chroma);
     }
     ko_qv_log_ko_frame("SFNR_UV_OUT", {out});
+    const int share = enhanced_share(gain);
+    if (share < 255) copy(out.chroma, blended.chroma);
     if (tuning.enhancement_strength) {
         const StepTimer step("SCE", 5);
         const auto whole_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f));
@@ -135,7 +145,8 @@ void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t>
         ko_qv_sce(settings, out);
     }
     ko_qv_log_ko_frame("SCE_OUT", {out});
-    mix_at_low_gain(frames[0].luma, gain, out.luma);
+    // The enhanced colours suit the enhanced luma alone: on the first frame's they would be too strong.
+    if (share < 255) mix({frames[0].luma, blended.chroma}, share, out);
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,

@@ -95,6 +95,8 @@ TEST_F(Ull, LittleGainShowsTheFirstFrame) {
     ASSERT_EQ(compose(burst, 8), 0);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) ASSERT_EQ(luma_at(*burst.out, x, y), luma_at(burst.frames[0], x, y));
+    ASSERT_EQ(compose(burst, 8, 1, 255), 0);   // whose colours don't follow shadows that stay closed
+    EXPECT_GT(chroma_psnr(*burst.out, burst.frames[0]), 46);
     ASSERT_EQ(compose(burst, 100, 0), 0);   // switched off by the tuning
     EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0]));
     EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0]));
