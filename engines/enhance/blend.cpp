@@ -19,6 +19,10 @@ namespace {
 using Blocks = Image<float>;   // one sample for each block
 using BlockMap = Image<uint8_t>;
 
+// All frames but the base were warped, which rounds down. A sample stands for half a level more on average:
+// without it, pictures get darker and greener, and flat areas seem to have changed at low gains.
+constexpr float half_level = 0.5f / 256;
+
 int within(int i, int count) { return std::clamp(i, 0, count - 1); }
 
 float on_grid(float value, int fraction_bits) {
@@ -98,7 +102,7 @@ BlockMap same_scene(Plane<const float> luma, Plane<const float> variance, Plane<
                     Plane<const float> base_detail, float noise, float detail_weight) {
     BlockMap map(luma.size());
     for_each_sample<uint8_t>(map, [&](int x, int y) {
-        const float difference = luma.row(y)[x] - base.row(y)[x];
+        const float difference = luma.row(y)[x] + half_level - base.row(y)[x];
         const float detail = std::min(base_detail.row(y)[x], variance.row(y)[x] * detail_weight);
         return (detail + 1) * noise >= difference * difference;
     });
@@ -143,9 +147,12 @@ void add_weighted(const uint8_t* pixels, const int16_t* weights, int32_t* sums, 
     }
 }
 
-void normalise(const int32_t* sums, const int32_t* weight_sums, uint8_t* out, int count) {
-    for (int x = 0; x < count; ++x)
-        out[x] = round_to_byte(static_cast<float>(sums[x]) / static_cast<float>(weight_sums[x]) * 256);
+void normalise(const int32_t* sums, const int32_t* weight_sums, int base_weight, uint8_t* out, int count) {
+    for (int x = 0; x < count; ++x) {
+        const float lost = static_cast<float>(weight_sums[x] - base_weight) * half_level;
+        out[x] =
+            round_to_byte((static_cast<float>(sums[x]) + lost) / static_cast<float>(weight_sums[x]) * 256);
+    }
 }
 }
 
@@ -184,19 +191,20 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, const Sampling& sampling,
                                 Plane<uint8_t> to) {
         constexpr int band = 8;
+        const int base_weight = 256 * weight_one;
         parallel_for_bands(to.height, band, [&](int begin, int end) {
             std::vector<int32_t> sums(to.width), weight_sums(to.width);
             std::vector<int16_t> row_weights;
             for (int y = begin; y < end; ++y) {
                 const uint8_t* const base = (frames[0].*plane).row(y);
                 for (int x = 0; x < to.width; ++x) sums[x] = base[x] << (8 - headroom);
-                std::fill(weight_sums.begin(), weight_sums.end(), 256 * weight_one);
+                std::fill(weight_sums.begin(), weight_sums.end(), base_weight);
                 for (size_t i = 1; i < frames.size(); ++i) {
                     weight_row(weights[i], y, sampling, row_weights);
                     add_weighted((frames[i].*plane).row(y), &row_weights[blend_block / 2], sums.data(),
                                  weight_sums.data(), to.width);
                 }
-                normalise(sums.data(), weight_sums.data(), to.row(y), to.width);
+                normalise(sums.data(), weight_sums.data(), base_weight, to.row(y), to.width);
             }
         });
     };

@@ -1,5 +1,5 @@
-// Blends the frames of a burst that lie on top of each other. The first one is the base; of the others only
-// what shows the same scene takes part, judged on blocks of 8x8 pixels.
+// Blends the frames of a burst that lie on top of each other. The first one is the base; of the others,
+// which were warped onto it, only what shows the same scene takes part, judged on blocks of 8x8 pixels.
 #pragma once
 #include <span>
 

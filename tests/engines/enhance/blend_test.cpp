@@ -24,6 +24,8 @@ float variance(const Samples& s) {
     return squares / s.size() - mean(s) * mean(s);
 }
 
+constexpr float half_level = 0.5f / 256;   // that warped frames lack
+
 // The blend as it is defined
 Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& settings, Floats& noise_left) {
     const Plane<const uint8_t> luma = frames[0].luma, chroma = frames[0].chroma;
@@ -41,7 +43,7 @@ Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& set
     for (size_t i = 1; i < frames.size(); ++i) {
         const Floats frame = blocks(frames[i].luma), detail = window(frame, 3, variance);
         Floats map = floats_of(base.width, base.height, [&](int x, int y) {
-            const float difference = frame.at(x, y) - on_grid(base.at(x, y), 16, 16);
+            const float difference = frame.at(x, y) + half_level - on_grid(base.at(x, y), 16, 16);
             const float allowed = std::min(on_grid(base_detail.at(x, y) * detail_weight, 16, 8),
                                            detail.at(x, y) * detail_weight);
             return (allowed + 1) * noise >= difference * difference ? 1.0f : 0.0f;
@@ -70,11 +72,14 @@ Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& set
         const float w = weights.at(x, y);
         return settings.noise_variance / ((0.15f * w + 0.85f) * w);
     });
+    const auto pixel = [](float sum, float weight) {
+        return code_of((sum + (weight - 1) * half_level) / weight);
+    };
     Nv12Image out(luma.size());
-    out.luma = picture_of<uint8_t>(
-        luma.size(), [&](int x, int y) { return code_of(sum.at(x, y) / luma_weight.at(x, y)); });
+    out.luma = picture_of<uint8_t>(luma.size(),
+                                   [&](int x, int y) { return pixel(sum.at(x, y), luma_weight.at(x, y)); });
     out.chroma = picture_of<uint8_t>(
-        chroma.size(), [&](int x, int y) { return code_of(colour.at(x, y) / chroma_weight.at(x / 2, y)); });
+        chroma.size(), [&](int x, int y) { return pixel(colour.at(x, y), chroma_weight.at(x / 2, y)); });
     return out;
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "core/frame.h"
 #include "tests/support/burst.h"
@@ -55,7 +56,11 @@ TEST_F(Ull, BurstsLoseTheirNoise) {
                   luma_gain);
         EXPECT_GT(chroma_psnr(*burst.out, truth.frames[0]) - chroma_psnr(burst.frames[0], truth.frames[0]),
                   7);
-        const std::vector<uint8_t> first = pixels(*burst.out);
+        const std::vector<uint8_t> first = pixels(*burst.out), expected = pixels(truth.frames[0]);
+        const auto sum = [](const std::vector<uint8_t>& v) {
+            return std::accumulate(v.begin(), v.end(), 0.0);
+        };
+        EXPECT_NEAR(sum(first) / first.size(), sum(expected) / expected.size(), 0.1);   // no tint
         ASSERT_EQ(compose(burst, 32), 0);
         EXPECT_EQ(pixels(*burst.out), first);
     }
