@@ -34,7 +34,7 @@ DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_thr
     if (no_chroma) chroma_dilation_gain = 0;
     range_low = darker ? 0 : range_low_of_brighter[luma_band];
     range_high = darker ? 230 : 245;
-    joint_exclusion = use_exclusion_mask = darker;
+    use_exclusion_mask = darker;
     top_ramp_length = darker ? 5 : 0;
 }
 

@@ -33,11 +33,7 @@ void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, con
             below[c][i] = -(std::min(seen[c][i], matched[c][i]) < high);
         }
     }
-    if (params.settings.joint_exclusion)
-        for (int i = 0; i < blocks_at_once; ++i)
-            below[0][i] = below[1][i] = below[2][i] = below[0][i] & below[1][i] & below[2][i];
-    for (int i = 0; i < blocks_at_once; ++i)
-        ghosts.comparable[i] = params.settings.joint_exclusion ? below[1][i] : above[1][i] & below[1][i];
+    for (int i = 0; i < blocks_at_once; ++i) ghosts.comparable[i] = above[1][i] & below[1][i];
 
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];
     for (int i = 0; i < blocks_at_once; ++i) {

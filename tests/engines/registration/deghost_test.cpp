@@ -67,25 +67,23 @@ TEST(Deghost, TablesFollowTheHistograms) {
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    int (&weights)[3]) {
     float difference[3];
-    bool above[3], below[3], below_all = true;
+    bool above[3], below[3];
     for (int c = 0; c < 3; ++c) {
         float seen = 0, matched = 0;
         for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += p.match_lut[c][reference[c][i]];
         seen = std::nearbyint(seen / 4), matched = std::nearbyint(matched / 4);
         above[c] = seen >= p.mapped_range[c].low || matched >= p.mapped_range[c].low;
         below[c] = seen < p.mapped_range[c].high || matched < p.mapped_range[c].high;
-        below_all = below_all && below[c];
         difference[c] = matched - seen;
     }
-    const bool joint = p.settings.joint_exclusion;
     for (int c = 0; c < 3; ++c)
-        if (!above[c] || !(joint ? below_all : below[c])) difference[c] = 0;
+        if (!above[c] || !below[c]) difference[c] = 0;
     const auto [r, g, b] = difference;
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
     weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
     weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
                                         size(0.5f * r - 0.41869f * g - 0.08131f * b))];
-    weights[2] = (joint ? below_all : above[1] && below[1]) ? 255 : 0;
+    weights[2] = above[1] && below[1] ? 255 : 0;
 }
 
 TEST(Deghost, BlocksAreComparedByTheFormula) {
