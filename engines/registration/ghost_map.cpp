@@ -17,11 +17,11 @@ void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, con
              GhostBlocks& ghosts) {
     const uint8_t white = 255 - params.settings.top_ramp_length, white_match = params.white_match;
     const auto& [red, green, blue] = reference.c;
-    uint8_t least[4][blocks_at_once];   // what all channels of a pixel become at least
+    uint8_t least[4][blocks_at_once];   // what all channels of a pixel become at least; noise makes no specks
     for (int pixel = 0; pixel < 4; ++pixel)
         for (int i = 0; i < blocks_at_once; ++i) {
-            const uint8_t darkest = std::min({red[pixel][i], green[pixel][i], blue[pixel][i]});
-            least[pixel][i] = darkest >= white ? white_match : 0;
+            const int16_t darkest = std::min({red[pixel][i], green[pixel][i], blue[pixel][i]});
+            least[pixel][i] = std::max(white_match - 16 * std::max(white - darkest, 0), 0);
         }
     for (int c = 0; c < 3; ++c) {
         const uint8_t* const match = params.match_lut[c].data();

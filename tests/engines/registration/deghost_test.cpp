@@ -75,9 +75,9 @@ TEST(Deghost, WhiteBecomesTheFramesSky) {
 }
 
 int matched_level(const DeghostParams& p, int channel, int red, int green, int blue) {
-    const bool white = std::min({red, green, blue}) >= 255 - p.settings.top_ramp_length;
-    const int level = p.match_lut[channel][std::array{red, green, blue}[channel]];
-    return white ? std::max<int>(level, p.white_match) : level;
+    const int below_white = 255 - p.settings.top_ramp_length - std::min({red, green, blue});
+    return std::max<int>(p.match_lut[channel][std::array{red, green, blue}[channel]],
+                         p.white_match - 16 * std::max(below_white, 0));
 }
 
 // One 2x2 block by the definition
