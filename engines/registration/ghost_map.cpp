@@ -15,10 +15,21 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
 
 void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, const DeghostParams& params,
              GhostBlocks& ghosts) {
+    const uint8_t white = 255 - params.settings.top_ramp_length, white_match = params.white_match;
+    const auto& [red, green, blue] = reference.c;
+    uint8_t least[4][blocks_at_once];   // what all channels of a pixel become at least; noise makes no specks
+    for (int pixel = 0; pixel < 4; ++pixel)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const int16_t darkest = std::min({red[pixel][i], green[pixel][i], blue[pixel][i]});
+            least[pixel][i] = std::max(white_match - 16 * std::max(white - darkest, 0), 0);
+        }
     for (int c = 0; c < 3; ++c) {
         const uint8_t* const match = params.match_lut[c].data();
-        for (auto& pixels : reference.c[c])
-            for (uint8_t& level : pixels) level = match[level];
+        for (int pixel = 0; pixel < 4; ++pixel)
+            for (int i = 0; i < blocks_at_once; ++i) {
+                uint8_t& level = reference.c[c][pixel][i];
+                level = std::max(match[level], least[pixel][i]);
+            }
     }
     int16_t matched[3][blocks_at_once], seen[3][blocks_at_once];
     means(reference, matched);
@@ -33,11 +44,7 @@ void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, con
             below[c][i] = -(std::min(seen[c][i], matched[c][i]) < high);
         }
     }
-    if (params.settings.joint_exclusion)
-        for (int i = 0; i < blocks_at_once; ++i)
-            below[0][i] = below[1][i] = below[2][i] = below[0][i] & below[1][i] & below[2][i];
-    for (int i = 0; i < blocks_at_once; ++i)
-        ghosts.comparable[i] = params.settings.joint_exclusion ? below[1][i] : above[1][i] & below[1][i];
+    for (int i = 0; i < blocks_at_once; ++i) ghosts.comparable[i] = above[1][i] & below[1][i];
 
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];
     for (int i = 0; i < blocks_at_once; ++i) {
