@@ -56,18 +56,21 @@ void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, con
     }
 }
 
-void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
-    const int side = 2 * radius + 1, area = side * side;
-    std::vector<uint8_t> results(255 * area + 1);   // by the sum of the samples
-    for (int sum = 0; sum <= 255 * area; ++sum) {
-        const int total = inverted ? 255 * area - sum : sum, mean = (2 * total + area) / (2 * area);
-        const int value = std::min(rounded<4>(mean * gain), 255);
-        results[sum] = inverted ? 255 - value : value;
+static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inverted, uint8_t* to,
+                    int width) {
+    const uint8_t flipped = inverted ? 255 : 0;
+    for (int x = 0; x < width; ++x) {
+        const uint8_t mean = static_cast<int>(sums[x] * of_area + 0.5f);   // the area is odd: no halves
+        const uint16_t scaled = (mean ^ flipped) * gain;
+        to[x] = std::min<int>(rounded<4>(scaled), 255) ^ flipped;
     }
+}
+
+void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
+    const int side = 2 * radius + 1;
     parallel_for(dst.height, [&](int y) {
-        const std::vector<int> sums = box_sums(src, y, radius, [](int sample) { return sample; });
-        uint8_t* const to = dst.row(y);
-        for (int x = 0; x < dst.width; ++x) to[x] = results[sums[x]];
+        const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
+        amplify(sums.data(), 1.0f / (side * side), gain, inverted, dst.row(y), dst.width);
     });
 }
 
