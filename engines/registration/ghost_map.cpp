@@ -13,13 +13,17 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
             mean[c][i] = rounded<2>(rgb.c[c][0][i] + rgb.c[c][1][i] + rgb.c[c][2][i] + rgb.c[c][3][i]);
 }
 
+void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
+    for (int c = 0; c < 3; ++c) {
+        const uint8_t* const levels = params.match_lut[c].data();
+        for (auto& pixels : reference.c[c])
+            for (uint8_t& level : pixels) level = levels[level];
+    }
+}
+
 void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, const DeghostParams& params,
              GhostBlocks& ghosts) {
-    for (int c = 0; c < 3; ++c) {
-        const uint8_t* const match = params.match_lut[c].data();
-        for (auto& pixels : reference.c[c])
-            for (uint8_t& level : pixels) level = match[level];
-    }
+    match(params, reference);
     int16_t matched[3][blocks_at_once], seen[3][blocks_at_once];
     means(reference, matched);
     means(frame, seen);
