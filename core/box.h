@@ -6,11 +6,12 @@
 #include "core/view.h"
 
 // Sums over the (2 * radius + 1)^2 samples around each of a row. Beyond the edges, these repeat.
-template <class Sample, class Value>
-std::vector<int> box_sums(Plane<Sample> plane, int y, int radius, const Value& value) {
+// The smaller the type of the sums, the faster.
+template <class Sum = int, class Sample, class Value>
+std::vector<Sum> box_sums(Plane<Sample> plane, int y, int radius, const Value& value) {
     const int width = plane.width;
-    std::vector<int> columns(width + 2 * radius), sums(width);
-    int* const down = columns.data() + radius;
+    std::vector<Sum> columns(width + 2 * radius), sums(width);
+    Sum* const down = columns.data() + radius;
     for (int j = -radius; j <= radius; ++j) {
         const Sample* const row = plane.nearest_row(y + j);
         for (int x = 0; x < width; ++x) down[x] += value(row[x]);

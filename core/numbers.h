@@ -26,7 +26,7 @@ template <class Int> constexpr Int round_up(Int value, int multiple) {
 
 // value / 2^bits, to the nearest number, halves to even
 template <int bits, class Number> constexpr Number rounded(Number value) {
-    return (value + ((Number{1} << (bits - 1)) - 1) + ((value >> bits) & 1)) >> bits;
+    return static_cast<Number>(value + ((Number{1} << (bits - 1)) - 1) + ((value >> bits) & 1)) >> bits;
 }
 inline int64_t ko_qv_round_shift(int64_t value, int shift) {
     if (shift == 0) return value;

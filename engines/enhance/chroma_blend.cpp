@@ -25,14 +25,20 @@ std::array<uint8_t, 256> ChromaBlendStage::weights() const {
     return weights;
 }
 
+// For the four pixels of blocks
+static void look_up(const auto& table, const auto& codes, auto& values) {
+    for (int pixel = 0; pixel < 4; ++pixel)
+        for (int i = 0; i < blocks_at_once; ++i) values[pixel][i] = table[codes[pixel][i]];
+}
+
 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed, const GammaCurves& gamma,
                    RgbBlocks<uint16_t>& colour) {
+    uint16_t targets[4][blocks_at_once];
+    look_up(gamma.linear, composed.y, targets);
+    for (int c = 0; c < 3; ++c) look_up(gamma.linear, exposure.c[c], colour.c[c]);
     for (int pixel = 0; pixel < 4; ++pixel) {
-        uint16_t target[blocks_at_once], luminance[blocks_at_once];
-        for (int i = 0; i < blocks_at_once; ++i) target[i] = gamma.linear[composed.y[pixel][i]];
-        for (int c = 0; c < 3; ++c)
-            for (int i = 0; i < blocks_at_once; ++i)
-                colour.c[c][pixel][i] = gamma.linear[exposure.c[c][pixel][i]];
+        const auto& target = targets[pixel];
+        uint16_t luminance[blocks_at_once];
         const auto &red = colour.c[0][pixel], &green = colour.c[1][pixel], &blue = colour.c[2][pixel];
         for (int i = 0; i < blocks_at_once; ++i)   // in eighths
             luminance[i] = round_to_int(1.701171875f * red[i]) + round_to_int(5.7216796875f * green[i]) +
@@ -76,18 +82,24 @@ void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
             set_luminance(codes, blocks, gamma, sum);
             for (int k = 1; k < 3; ++k) {
                 to_rgb(load_blocks(exposures[k], first, row), codes);
-                set_luminance(codes, blocks, gamma, next);
-                uint8_t weight[4][blocks_at_once];
+                uint8_t brightest[4][blocks_at_once], weight[4][blocks_at_once];
                 for (int pixel = 0; pixel < 4; ++pixel)
                     for (int i = 0; i < blocks_at_once; ++i)
-                        weight[pixel][i] = weights[k - 1][std::max(
-                            {codes.c[0][pixel][i], codes.c[1][pixel][i], codes.c[2][pixel][i]})];
+                        brightest[pixel][i] =
+                            std::max({codes.c[0][pixel][i], codes.c[1][pixel][i], codes.c[2][pixel][i]});
+                look_up(weights[k - 1], brightest, weight);
+                uint8_t any = 0;
+                for (const auto& pixels : weight)
+                    for (const uint8_t w : pixels) any |= w;
+                if (!any) continue;   // the bright exposure counts in shadows alone
+                set_luminance(codes, blocks, gamma, next);
                 blend(next, weight, sum);
             }
-            for (int c = 0; c < 3; ++c)
-                for (int pixel = 0; pixel < 4; ++pixel)
-                    for (int i = 0; i < blocks_at_once; ++i)
-                        codes.c[c][pixel][i] = gamma.codes[std::min<int>(sum.c[c][pixel][i], 1023)];
+            for (int c = 0; c < 3; ++c) {
+                for (auto& levels : sum.c[c])
+                    for (uint16_t& level : levels) level = std::min<uint16_t>(level, 1023);
+                look_up(gamma.codes, sum.c[c], codes.c[c]);
+            }
             to_yuv(codes, blocks);
             store_blocks(blocks, picture, first, row);
         }

@@ -23,12 +23,12 @@ void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int ro
             enlarged[2 * i + 1] = rounded<2>(sums[i] + sums[i + 1]);
         }
         uint8_t* const luma = frame.luma.row(2 * row + below);
-        const uint8_t *const from = matched.luma.row(2 * row + below), *const weight = enlarged.data();
+        const uint8_t *const from = matched.luma.row(below), *const weight = enlarged.data();
         for (int x = 0; x < width; ++x) luma[x] = blended<8>(from[x], luma[x], weight[x]);
     }
     if (row >= frame.chroma.height) return;
     uint8_t* const colours = frame.chroma.row(row);
-    const uint8_t *const from = matched.chroma.row(row), *const weight = weights.chroma.row(row);
+    const uint8_t *const from = matched.chroma.row(0), *const weight = weights.chroma.row(row);
     for (int i = 0; i < frame.chroma.width / 2; ++i) {
         colours[2 * i] = blended<8>(from[2 * i], colours[2 * i], weight[i]);
         colours[2 * i + 1] = blended<8>(from[2 * i + 1], colours[2 * i + 1], weight[i]);
@@ -41,9 +41,18 @@ static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
         for (int x = 0; x < map.width; ++x) map.row(y)[x] = rounded<8>(map.row(y)[x] * mask.row(y)[x]);
 }
 
+// Whether any of these blocks takes something from the reference; luma's weights reach one block further.
+static bool shows_ghosts(const GhostWeights& weights, int first, int row) {
+    const uint8_t *const luma = weights.luma.row(row), *const below = weights.luma.nearest_row(row + 1),
+                         *const chroma = weights.chroma.row(row);
+    uint8_t any = 0;
+    for (int i = first; i < std::min(first + blocks_at_once + 1, weights.luma.width); ++i)
+        any |= luma[i] | below[i] | chroma[i];
+    return any;
+}
+
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Nv12<uint8_t> frame) {
     const ZelSize size{blocks_across(frame), blocks_down(frame)};
-    const Nv12Image matched(frame.luma.size());
     Image<uint8_t> luma(size), chroma(size), comparable(size), scratch(size);
     parallel_for(size.height, [&](int row) {
         for (int first = 0; first < size.width; first += blocks_at_once) {
@@ -52,9 +61,6 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
             to_rgb(load_blocks(reference, first, row), expected);
             GhostBlocks ghosts;
             compare(seen, expected, params, ghosts);
-            YuvBlocks out;
-            to_yuv(expected, out);
-            store_blocks(out, matched, first, row);
             const int count = std::min(blocks_at_once, size.width - first);
             std::copy_n(ghosts.luma, count, luma->row(row) + first);
             std::copy_n(ghosts.chroma, count, chroma->row(row) + first);
@@ -70,5 +76,20 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
         exclude(scratch, luma);
         exclude(scratch, chroma);
     }
-    parallel_for(size.height, [&](int row) { blend_rows(matched, {luma, chroma}, row, frame); });
+    constexpr int band = 8;
+    parallel_for_bands(size.height, band, [&](int begin, int end) {
+        const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
+        for (int row = begin; row < end; ++row) {
+            for (int first = 0; first < size.width; first += blocks_at_once)
+                if (shows_ghosts({luma, chroma}, first, row)) {
+                    RgbBlocks<uint8_t> expected;
+                    to_rgb(load_blocks(reference, first, row), expected);
+                    match(params, expected);
+                    YuvBlocks out;
+                    to_yuv(expected, out);
+                    store_blocks(out, matched, first, 0);
+                }
+            blend_rows(matched, {luma, chroma}, row, frame);
+        }
+    });
 }

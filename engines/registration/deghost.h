@@ -6,7 +6,7 @@
 struct GhostWeights {
     Plane<const uint8_t> luma, chroma;
 };
-// Blends two rows of the frame, in place.
+// Blends two rows of the frame with those of `matched`, in place.
 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame);
 
 // The frame lies on the reference already.

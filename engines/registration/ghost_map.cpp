@@ -13,24 +13,28 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
             mean[c][i] = rounded<2>(rgb.c[c][0][i] + rgb.c[c][1][i] + rgb.c[c][2][i] + rgb.c[c][3][i]);
 }
 
-void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, const DeghostParams& params,
-             GhostBlocks& ghosts) {
-    const uint8_t white = 255 - params.settings.top_ramp_length, white_match = params.white_match;
-    const auto& [red, green, blue] = reference.c;
-    uint8_t least[4][blocks_at_once];   // what all channels of a pixel become at least; noise makes no specks
-    for (int pixel = 0; pixel < 4; ++pixel)
+void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
+    const int16_t white = 255 - params.settings.top_ramp_length, white_match = params.white_match;
+    for (int pixel = 0; pixel < 4; ++pixel) {
+        uint8_t *const red = reference.c[0][pixel], *const green = reference.c[1][pixel],
+                       *const blue = reference.c[2][pixel];
+        // What all channels become at least. It fades below white, so that noise makes no specks.
+        uint8_t least[blocks_at_once];
         for (int i = 0; i < blocks_at_once; ++i) {
-            const int16_t darkest = std::min({red[pixel][i], green[pixel][i], blue[pixel][i]});
-            least[pixel][i] = std::max(white_match - 16 * std::max(white - darkest, 0), 0);
+            const int16_t darkest = std::min({red[i], green[i], blue[i]});
+            least[i] = std::max(white_match - 16 * std::max(white - darkest, 0), 0);
         }
-    for (int c = 0; c < 3; ++c) {
-        const uint8_t* const match = params.match_lut[c].data();
-        for (int pixel = 0; pixel < 4; ++pixel)
+        for (int c = 0; c < 3; ++c)
             for (int i = 0; i < blocks_at_once; ++i) {
                 uint8_t& level = reference.c[c][pixel][i];
-                level = std::max(match[level], least[pixel][i]);
+                level = std::max(params.match_lut[c][level], least[i]);
             }
     }
+}
+
+void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, const DeghostParams& params,
+             GhostBlocks& ghosts) {
+    match(params, reference);
     int16_t matched[3][blocks_at_once], seen[3][blocks_at_once];
     means(reference, matched);
     means(frame, seen);
@@ -63,18 +67,21 @@ void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, con
     }
 }
 
-void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
-    const int side = 2 * radius + 1, area = side * side;
-    std::vector<uint8_t> results(255 * area + 1);   // by the sum of the samples
-    for (int sum = 0; sum <= 255 * area; ++sum) {
-        const int total = inverted ? 255 * area - sum : sum, mean = (2 * total + area) / (2 * area);
-        const int value = std::min(rounded<4>(mean * gain), 255);
-        results[sum] = inverted ? 255 - value : value;
+static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inverted, uint8_t* to,
+                    int width) {
+    const uint8_t flipped = inverted ? 255 : 0;
+    for (int x = 0; x < width; ++x) {
+        const uint8_t mean = static_cast<int>(sums[x] * of_area + 0.5f);   // the area is odd: no halves
+        const uint16_t scaled = (mean ^ flipped) * gain;
+        to[x] = std::min<int>(rounded<4>(scaled), 255) ^ flipped;
     }
+}
+
+void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
+    const int side = 2 * radius + 1;
     parallel_for(dst.height, [&](int y) {
-        const std::vector<int> sums = box_sums(src, y, radius, [](int sample) { return sample; });
-        uint8_t* const to = dst.row(y);
-        for (int x = 0; x < dst.width; ++x) to[x] = results[sums[x]];
+        const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
+        amplify(sums.data(), 1.0f / (side * side), gain, inverted, dst.row(y), dst.width);
     });
 }
 

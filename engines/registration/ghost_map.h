@@ -8,7 +8,9 @@ struct GhostBlocks {
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];   // 0: at rest, 255: moved
     uint8_t comparable[blocks_at_once];                     // 0 or 255
 };
-// Gives the reference the frame's brightness, and compares the two.
+// Gives the reference the frame's brightness.
+void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference);
+// The same, and compares the two.
 void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, const DeghostParams& params,
              GhostBlocks& ghosts);
 

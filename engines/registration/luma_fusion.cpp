@@ -85,14 +85,14 @@ void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
     const uint8_t* rows[5];
     for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
     const int width = larger.width;
-    std::vector<uint16_t> sums(width + 4);
-    uint16_t* const down = sums.data() + 2;
+    std::vector<uint8_t> sums(width + 4);
+    uint8_t* const down = sums.data() + 2;
     for (int x = 0; x < width; ++x)
         down[x] = rounded<4>(rows[0][x] + rows[4][x] + 4 * (rows[1][x] + rows[3][x]) + 6 * rows[2][x]);
     down[-2] = down[-1] = down[0];
     down[width] = down[width + 1] = down[width - 1];
     for (int x = 0; x < half_up(width); ++x) {
-        const uint16_t* const at = down + 2 * x;
+        const uint8_t* const at = down + 2 * x;
         out[x] = rounded<4>(at[-2] + at[2] + 4 * (at[-1] + at[1]) + 6 * at[0]);
     }
 }
@@ -108,9 +108,9 @@ void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scrat
         for (int x = 0; x < columns; ++x) down[x] = rounded<1>(above[x] + 6 * here[x] + below[x]);
     down[-1] = down[0];
     down[columns] = down[columns - 1];
-    for (int x = 0; x < width / 2; ++x) {
-        out[2 * x] = rounded<3>(down[x - 1] + 6 * down[x] + down[x + 1]);
-        out[2 * x + 1] = rounded<1>(down[x] + down[x + 1]);
+    for (int x = 0; x < width / 2; ++x) {   // 16 bits hold the sums, and make for the fastest vector code
+        out[2 * x] = rounded<3, uint16_t>(down[x - 1] + 6 * down[x] + down[x + 1]);
+        out[2 * x + 1] = rounded<1, uint16_t>(down[x] + down[x + 1]);
     }
     if (width % 2) {
         const int x = width / 2;

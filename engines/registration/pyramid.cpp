@@ -7,19 +7,27 @@
 #include "core/error.h"
 #include "platform/parallel.h"
 
+// One row of all columns that have neighbours on both sides
+static void halve(const uint8_t* above, const uint8_t* row, const uint8_t* below, int end, uint8_t* to) {
+    const auto across = [](const uint8_t* at) { return (at[-1] + 2 * at[0] + at[1]) >> 2; };
+#pragma GCC ivdep   // levels lie apart
+    for (int x = 1; x < end; ++x)
+        to[x] = (across(above + 2 * x) + 2 * across(row + 2 * x) + across(below + 2 * x)) >> 2;
+}
+
 void ko_qv_downscale_2x(Plane<const uint8_t> src, Plane<uint8_t> dst) {
     const int last = src.width - 1;
     parallel_for(dst.height, [&](int y) {
-        const uint8_t *const above = src.row(std::max(2 * y - 1, 0)), *const row = src.row(2 * y),
-                             *const below = src.row(std::min(2 * y + 1, src.height - 1));
-        const auto down = [&](const auto& across) {   // the first row has none above it
-            return y ? (across(above) + 2 * across(row) + across(below)) >> 2
-                     : (across(row) + across(below)) >> 1;
+        // The first row has none above it.
+        const uint8_t *const row = src.row(2 * y),
+                             *const below = src.row(std::min(2 * y + 1, src.height - 1)),
+                             *const above = y ? src.row(2 * y - 1) : below;
+        const auto down = [&](const auto& across) {
+            return (across(above) + 2 * across(row) + across(below)) >> 2;
         };
         uint8_t* const to = dst.row(y);
         to[0] = down([&](const uint8_t* r) { return (r[0] + r[std::min(1, last)]) >> 1; });
-        for (int x = 1; x < src.width / 2; ++x)
-            to[x] = down([=](const uint8_t* r) { return (r[2 * x - 1] + 2 * r[2 * x] + r[2 * x + 1]) >> 2; });
+        halve(above, row, below, src.width / 2, to);
         if (dst.width > std::max(src.width / 2, 1))
             to[dst.width - 1] = down([&](const uint8_t* r) { return (r[last - 1] + 3 * r[last]) >> 2; });
     });
