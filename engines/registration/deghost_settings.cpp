@@ -35,7 +35,7 @@ DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_thr
     range_low = darker ? 0 : range_low_of_brighter[luma_band];
     range_high = darker ? 230 : 245;
     use_exclusion_mask = darker;
-    top_ramp_length = darker ? 5 : 0;
+    white_levels = darker ? 5 : 0;
 }
 
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture) {
@@ -100,8 +100,8 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
         mapped_range[channel] = {std::max(match_lut[channel][settings.range_low], settings.range_low),
                                  std::min(match_lut[channel][settings.range_high], settings.range_high)};
     }
-    if (!settings.top_ramp_length) return;
-    const int start = 255 - settings.top_ramp_length;
+    if (!settings.white_levels) return;
+    const int start = 255 - settings.white_levels;
     white_match = 255;
     for (int channel = 0; channel < 3; ++channel) {
         const Distribution &from = reference[channel], &to = frame[channel];

@@ -15,7 +15,7 @@ struct DeghostSettings {
     uint8_t luma_dilation_gain = 150, chroma_dilation_gain = 150;
     uint8_t range_low, range_high;   // levels of the reference that can be compared, in every channel
     bool use_exclusion_mask;         // excluded pixels aren't taken from the reference
-    int top_ramp_length;             // levels at the top that hide how bright they are
+    int white_levels;                // levels at the top that hide how bright they are
 };
 
 // For the channels red, green and blue. 28 bits

@@ -14,7 +14,7 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
 }
 
 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
-    const int16_t white = 255 - params.settings.top_ramp_length, white_match = params.white_match;
+    const int16_t white = 255 - params.settings.white_levels, white_match = params.white_match;
     for (int pixel = 0; pixel < 4; ++pixel) {
         uint8_t *const red = reference.c[0][pixel], *const green = reference.c[1][pixel],
                        *const blue = reference.c[2][pixel];

@@ -18,7 +18,6 @@
 #include "engines/enhance/sce.h"
 #include "engines/registration/register.h"
 #include "platform/parallel.h"
-#include "zel/image/logic/operations.h"
 
 namespace {
 constexpr char tag[] = "KO_QV_ULL_V2";
@@ -64,17 +63,12 @@ enum : uint32_t {
 // How much of the enhanced picture shows, of 255: nothing up to a gain of 8, all from 16 on.
 int enhanced_share(float gain) { return static_cast<int>(ko_qv_map_clamped_linear(8, 16, 0, 255, gain)); }
 
-void mix(Nv12<const uint8_t> plain, int share, Nv12<uint8_t> out) {
-    LOG_INFO(tag, "Blending strength is %f", share / 255.0);
-    check(zelImgAlphaCompC_8u_c1(plain.luma.data, plain.luma.stride, 255 - share, out.luma.data,
-                                 out.luma.stride, 255, out.luma.data, out.luma.stride, out.luma.size(),
-                                 zelAlphaOver));
-    // That rounds down, which would tint greys.
-    parallel_for(out.chroma.height, [&](int y) {
-        const uint8_t* const from = plain.chroma.row(y);
-        uint8_t* const to = out.chroma.row(y);
-        for (int x = 0; x < out.chroma.width; ++x)
-            to[x] = (from[x] * (255 - share) + to[x] * share + 127) / 255;
+void mix(Plane<const uint8_t> plain, int share, Plane<uint8_t> out) {
+    parallel_for(out.height, [&](int y) {
+        const uint8_t* const from = plain.row(y);
+        uint8_t* const to = out.row(y);
+#pragma GCC ivdep   // the planes are apart
+        for (int x = 0; x < out.width; ++x) to[x] = (from[x] * (255 - share) + to[x] * share + 127) / 255;
     });
 }
 }
@@ -145,8 +139,11 @@ void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t>
         ko_qv_sce(settings, out);
     }
     ko_qv_log_ko_frame("SCE_OUT", {out});
+    if (share == 255) return;
+    LOG_INFO(tag, "Blending strength is %f", share / 255.0);
+    mix(frames[0].luma, share, out.luma);
     // The enhanced colours suit the enhanced luma alone: on the first frame's they would be too strong.
-    if (share < 255) mix({frames[0].luma, blended.chroma}, share, out);
+    mix(blended.chroma, share, out.chroma);
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,

@@ -75,7 +75,7 @@ TEST(Deghost, WhiteBecomesTheFramesSky) {
 }
 
 int matched_level(const DeghostParams& p, int channel, int red, int green, int blue) {
-    const int below_white = 255 - p.settings.top_ramp_length - std::min({red, green, blue});
+    const int below_white = 255 - p.settings.white_levels - std::min({red, green, blue});
     return std::max<int>(p.match_lut[channel][std::array{red, green, blue}[channel]],
                          p.white_match - 16 * std::max(below_white, 0));
 }

@@ -107,6 +107,14 @@ TEST_F(Ull, LittleGainShowsTheFirstFrame) {
     EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0]));
 }
 
+TEST_F(Ull, FlatPicturesKeepTheirLevels) {
+    Burst burst(width, height, 3);
+    for (float gain : {4.0f, 9.0f, 12.0f, 15.9f, 32.0f}) {
+        ASSERT_EQ(compose(burst, gain), 0);
+        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0])) << gain;
+    }
+}
+
 TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
     const Burst large(4 * width, 4 * height + 8, 2);
     using Break = std::function<void(Burst&, float& gain)>;
