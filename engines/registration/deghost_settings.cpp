@@ -34,8 +34,8 @@ DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_thr
     if (no_chroma) chroma_dilation_gain = 0;
     range_low = darker ? 0 : range_low_of_brighter[luma_band];
     range_high = darker ? 230 : 245;
-    use_exclusion_mask = darker;
-    white_levels = darker ? 5 : 0;
+    joint_exclusion = use_exclusion_mask = darker;
+    top_ramp_length = darker ? 5 : 0;
 }
 
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture) {
@@ -100,14 +100,11 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
         mapped_range[channel] = {std::max(match_lut[channel][settings.range_low], settings.range_low),
                                  std::min(match_lut[channel][settings.range_high], settings.range_high)};
     }
-    if (!settings.white_levels) return;
-    const int start = 255 - settings.white_levels;
-    white_match = 255;
-    for (int channel = 0; channel < 3; ++channel) {
-        const Distribution &from = reference[channel], &to = frame[channel];
-        const int64_t quarter = (3 * int64_t{from[start]} + from[255]) / 4;
-        const auto level = std::lower_bound(to.begin(), to.end(), quarter) - to.begin();
-        white_match = static_cast<uint8_t>(std::min<int64_t>(white_match, level));
-        std::fill(match_lut[channel].begin() + start, match_lut[channel].end(), match_lut[channel][start]);
+    if (!settings.top_ramp_length) return;
+    const int length = settings.top_ramp_length, start = 255 - length;
+    const int white = std::max({match_lut[0][start], match_lut[1][start], match_lut[2][start]});
+    for (auto& levels : match_lut) {
+        const float step = (white - levels[start]) / static_cast<float>(length);
+        for (int k = 0; k < length; ++k) levels[255 - k] = static_cast<uint8_t>(white - step * k);
     }
 }

@@ -14,8 +14,9 @@ struct DeghostSettings {
     uint8_t luma_erosion_gain, chroma_erosion_gain;
     uint8_t luma_dilation_gain = 150, chroma_dilation_gain = 150;
     uint8_t range_low, range_high;   // levels of the reference that can be compared, in every channel
+    bool joint_exclusion;            // a channel above its range excludes the pixel
     bool use_exclusion_mask;         // excluded pixels aren't taken from the reference
-    int white_levels;                // levels at the top that hide how bright they are
+    int top_ramp_length;             // levels at the top whose matches lead to a common white
 };
 
 // For the channels red, green and blue. 28 bits
@@ -28,9 +29,6 @@ struct DeghostParams {
 
     DeghostSettings settings;
     std::array<uint8_t, 256> match_lut[3];   // from levels of the reference to those of the frame
-    // What white becomes, which hides how bright it is: three quarters of it are brighter than this in the
-    // frame. 0: white is a level like others.
-    uint8_t white_match = 0;
     struct Range {
         uint8_t low, high;   // in the frame's levels
     } mapped_range[3];

@@ -14,21 +14,10 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
 }
 
 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
-    const int16_t white = 255 - params.settings.white_levels, white_match = params.white_match;
-    for (int pixel = 0; pixel < 4; ++pixel) {
-        uint8_t *const red = reference.c[0][pixel], *const green = reference.c[1][pixel],
-                       *const blue = reference.c[2][pixel];
-        // What all channels become at least. It fades below white, so that noise makes no specks.
-        uint8_t least[blocks_at_once];
-        for (int i = 0; i < blocks_at_once; ++i) {
-            const int16_t darkest = std::min({red[i], green[i], blue[i]});
-            least[i] = std::max(white_match - 16 * std::max(white - darkest, 0), 0);
-        }
-        for (int c = 0; c < 3; ++c)
-            for (int i = 0; i < blocks_at_once; ++i) {
-                uint8_t& level = reference.c[c][pixel][i];
-                level = std::max(params.match_lut[c][level], least[i]);
-            }
+    for (int c = 0; c < 3; ++c) {
+        const uint8_t* const levels = params.match_lut[c].data();
+        for (auto& pixels : reference.c[c])
+            for (uint8_t& level : pixels) level = levels[level];
     }
 }
 
@@ -48,7 +37,11 @@ void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, con
             below[c][i] = -(std::min(seen[c][i], matched[c][i]) < high);
         }
     }
-    for (int i = 0; i < blocks_at_once; ++i) ghosts.comparable[i] = above[1][i] & below[1][i];
+    if (params.settings.joint_exclusion)
+        for (int i = 0; i < blocks_at_once; ++i)
+            below[0][i] = below[1][i] = below[2][i] = below[0][i] & below[1][i] & below[2][i];
+    for (int i = 0; i < blocks_at_once; ++i)
+        ghosts.comparable[i] = params.settings.joint_exclusion ? below[1][i] : above[1][i] & below[1][i];
 
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];
     for (int i = 0; i < blocks_at_once; ++i) {

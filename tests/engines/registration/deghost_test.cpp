@@ -63,47 +63,29 @@ TEST(Deghost, TablesFollowTheHistograms) {
     EXPECT_EQ(dark.luma_ramp[12], 255);
 }
 
-// A ghost before a white sky must not leave a grey shape there.
-TEST(Deghost, WhiteBecomesTheFramesSky) {
-    Histogram reference{}, frame{};
-    for (int i = 0; i < 100; ++i) reference[i] = 10, frame[i / 2] += 10;
-    reference[255] = 1000;   // the sky
-    for (int i = 200; i < 250; ++i) frame[i] = 20;
-    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
-    EXPECT_NEAR(DeghostParams(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f}).white_match, 212, 1);
-    EXPECT_EQ(DeghostParams(DeghostSettings(false, 145, 145), {f, f, f}, {r, r, r}).white_match, 0);
-}
-
-int matched_level(const DeghostParams& p, int channel, int red, int green, int blue) {
-    const int below_white = 255 - p.settings.white_levels - std::min({red, green, blue});
-    return std::max<int>(p.match_lut[channel][std::array{red, green, blue}[channel]],
-                         p.white_match - 16 * std::max(below_white, 0));
-}
-
 // One 2x2 block by the definition
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    int (&weights)[3]) {
     float difference[3];
-    bool above[3], below[3];
+    bool above[3], below[3], below_all = true;
     for (int c = 0; c < 3; ++c) {
         float seen = 0, matched = 0;
-        for (int i = 0; i < 4; ++i) {
-            seen += frame[c][i];
-            matched += matched_level(p, c, reference[0][i], reference[1][i], reference[2][i]);
-        }
+        for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += p.match_lut[c][reference[c][i]];
         seen = std::nearbyint(seen / 4), matched = std::nearbyint(matched / 4);
         above[c] = seen >= p.mapped_range[c].low || matched >= p.mapped_range[c].low;
         below[c] = seen < p.mapped_range[c].high || matched < p.mapped_range[c].high;
+        below_all = below_all && below[c];
         difference[c] = matched - seen;
     }
+    const bool joint = p.settings.joint_exclusion;
     for (int c = 0; c < 3; ++c)
-        if (!above[c] || !below[c]) difference[c] = 0;
+        if (!above[c] || !(joint ? below_all : below[c])) difference[c] = 0;
     const auto [r, g, b] = difference;
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
     weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
     weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
                                         size(0.5f * r - 0.41869f * g - 0.08131f * b))];
-    weights[2] = above[1] && below[1] ? 255 : 0;
+    weights[2] = (joint ? below_all : above[1] && below[1]) ? 255 : 0;
 }
 
 TEST(Deghost, BlocksAreComparedByTheFormula) {
@@ -127,11 +109,8 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
                 for (int c = 0; c < 3; ++c)
                     for (int pixel = 0; pixel < 4; ++pixel) {
                         f[c][pixel] = frame.c[c][pixel][i], r[c][pixel] = before.c[c][pixel][i];
+                        ASSERT_EQ(reference.c[c][pixel][i], p.match_lut[c][r[c][pixel]]);
                     }
-                for (int c = 0; c < 3; ++c)
-                    for (int pixel = 0; pixel < 4; ++pixel)
-                        ASSERT_EQ(reference.c[c][pixel][i],
-                                  matched_level(p, c, r[0][pixel], r[1][pixel], r[2][pixel]));
                 compare_block(f, r, p, expected);
                 ASSERT_EQ(ghosts.luma[i], expected[0]);
                 ASSERT_EQ(ghosts.chroma[i], expected[1]);
