@@ -6,7 +6,7 @@
 #include "core/view.h"
 
 // Sums over the (2 * radius + 1)^2 samples around each of a row. Beyond the edges, these repeat.
-// The smaller the type of the sums, the faster.
+// `Sum` must hold them; the smaller, the faster.
 template <class Sum = int, class Sample, class Value>
 std::vector<Sum> box_sums(Plane<Sample> plane, int y, int radius, const Value& value) {
     const int width = plane.width;

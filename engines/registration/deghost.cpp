@@ -51,16 +51,23 @@ static bool shows_ghosts(const GhostWeights& weights, int first, int row) {
     return any;
 }
 
+static RgbBlocks<uint8_t> matched_blocks(Nv12<const uint8_t> reference, const DeghostParams& params,
+                                         int first, int row) {
+    RgbBlocks<uint8_t> blocks;
+    to_rgb(load_blocks(reference, first, row), blocks);
+    match(params, blocks);
+    return blocks;
+}
+
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Nv12<uint8_t> frame) {
     const ZelSize size{blocks_across(frame), blocks_down(frame)};
     Image<uint8_t> luma(size), chroma(size), comparable(size), scratch(size);
     parallel_for(size.height, [&](int row) {
         for (int first = 0; first < size.width; first += blocks_at_once) {
-            RgbBlocks<uint8_t> seen, expected;
+            RgbBlocks<uint8_t> seen;
             to_rgb(load_blocks(frame, first, row), seen);
-            to_rgb(load_blocks(reference, first, row), expected);
             GhostBlocks ghosts;
-            compare(seen, expected, params, ghosts);
+            compare(seen, matched_blocks(reference, params, first, row), params, ghosts);
             const int count = std::min(blocks_at_once, size.width - first);
             std::copy_n(ghosts.luma, count, luma->row(row) + first);
             std::copy_n(ghosts.chroma, count, chroma->row(row) + first);
@@ -82,11 +89,8 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
         for (int row = begin; row < end; ++row) {
             for (int first = 0; first < size.width; first += blocks_at_once)
                 if (shows_ghosts({luma, chroma}, first, row)) {
-                    RgbBlocks<uint8_t> expected;
-                    to_rgb(load_blocks(reference, first, row), expected);
-                    match(params, expected);
                     YuvBlocks out;
-                    to_yuv(expected, out);
+                    to_yuv(matched_blocks(reference, params, first, row), out);
                     store_blocks(out, matched, first, 0);
                 }
             blend_rows(matched, {luma, chroma}, row, frame);

@@ -278,7 +278,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
             motion.c[2] *= 2, motion.c[5] *= 2;
             motion.c[6] /= 2, motion.c[7] /= 2;
         }
-        // In heavy noise the finest level only adds errors.
+        // In heavy noise the finest level only adds errors: then that of half the size has the last word.
         if (level < 2 && show_the_same(equations)) found = motion;
     }
     return found;

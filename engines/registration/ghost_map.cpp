@@ -21,9 +21,8 @@ void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
     }
 }
 
-void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, const DeghostParams& params,
-             GhostBlocks& ghosts) {
-    match(params, reference);
+void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
+             const DeghostParams& params, GhostBlocks& ghosts) {
     int16_t matched[3][blocks_at_once], seen[3][blocks_at_once];
     means(reference, matched);
     means(frame, seen);

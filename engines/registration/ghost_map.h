@@ -10,9 +10,9 @@ struct GhostBlocks {
 };
 // Gives the reference the frame's brightness.
 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference);
-// The same, and compares the two.
-void compare(const RgbBlocks<uint8_t>& frame, RgbBlocks<uint8_t>& reference, const DeghostParams& params,
-             GhostBlocks& ghosts);
+// The reference was matched.
+void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
+             const DeghostParams& params, GhostBlocks& ghosts);
 
 // Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths. Beyond the edges, these repeat.
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 static std::vector<zel::Point> clipped(std::vector<zel::Point> polygon, const zel::Bounds& bounds) {
     const struct {
@@ -34,6 +35,20 @@ static int slope(const uint8_t* at, int64_t stride) {
     return std::abs(across) + std::abs(down);
 }
 
+// The steepest of the samples that count in a square, `gap` apart; none if no sample counts.
+static std::optional<zel::Point> steepest(Plane<const uint8_t> picture, ZelRect square, int gap,
+                                          SampleRange range) {
+    std::optional<zel::Point> best;
+    int most = -1;
+    for (int y = square.y; y < square.y + square.height; y += gap)
+        for (int x = square.x; x < square.x + square.width; x += gap) {
+            const uint8_t* const at = picture.row(y) + x;
+            const int found = range.contains(*at) ? slope(at, picture.stride) : -1;
+            if (found > most) most = found, best = zel::Point{double(x), double(y)};
+        }
+    return best;
+}
+
 std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
                                     SampleRange range) {
     const ZelRect frame{0, 0, reference.width, reference.height};
@@ -52,17 +67,10 @@ std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion
     const int side = std::max(1, static_cast<int>(std::sqrt(std::abs(area) / wanted)));
     const int gap = (side + 7) / 8;   // of the samples that are looked at
     std::vector<zel::Point> points;
-    for (int top_y = first_y; top_y < end_y; top_y += side)
-        for (int left_x = first_x; left_x < end_x; left_x += side) {
-            int steepest = -1;
-            zel::Point best;
-            for (int y = top_y; y < std::min(top_y + side, end_y); y += gap)
-                for (int x = left_x; x < std::min(left_x + side, end_x); x += gap) {
-                    const uint8_t* const at = reference.row(y) + x;
-                    const int found = range.contains(*at) ? slope(at, reference.stride) : -1;
-                    if (found > steepest) steepest = found, best = {double(x), double(y)};
-                }
-            if (steepest >= 0) points.push_back(best);
+    for (int y = first_y; y < end_y; y += side)
+        for (int x = first_x; x < end_x; x += side) {
+            const ZelRect square{x, y, std::min(side, end_x - x), std::min(side, end_y - y)};
+            if (const auto point = steepest(reference, square, gap, range)) points.push_back(*point);
         }
     return points;
 }

@@ -130,7 +130,7 @@ void ko_qv_ull::compose(std::span<const Frame> frames, float gain, Nv12<uint8_t>
     }
     ko_qv_log_ko_frame("SFNR_UV_OUT", {out});
     const int share = enhanced_share(gain);
-    if (share < 255) copy(out.chroma, blended.chroma);
+    if (share < 255) copy(out.chroma, blended.chroma);   // for the mix below
     if (tuning.enhancement_strength) {
         const StepTimer step("SCE", 5);
         const auto whole_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f));

@@ -103,6 +103,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
                     }
             const RgbBlocks<uint8_t> before = reference;
             GhostBlocks ghosts;
+            match(p, reference);
             compare(frame, reference, p, ghosts);
             for (int i = 0; i < blocks_at_once; ++i) {
                 int f[3][4], r[3][4], expected[3];
