@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "host.h"
-#include "tests/support/room.h"
+#include "scenes/room.h"
 #include "tests/support/system_folder.h"
 
 // How far, in pixels, the motions in the library's dump take a corner from where it is.

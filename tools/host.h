@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "ko_qv.h"
-#include "tests/support/burst.h"
-#include "tests/support/scene.h"
+#include "scenes/burst.h"
+#include "scenes/scene.h"
 
 struct Options {
     std::string mode, target, tuning, out;

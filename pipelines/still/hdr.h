@@ -7,9 +7,9 @@
 
 #include "core/histogram.h"
 #include "core/image.h"
-#include "engines/enhance/chroma_blend.h"
-#include "engines/registration/deghost_settings.h"
-#include "engines/registration/luma_fusion.h"
+#include "engines/merge/chroma_blend.h"
+#include "engines/merge/deghost_settings.h"
+#include "engines/merge/luma_fusion.h"
 #include "engines/registration/motion.h"
 #include "include/ko_qv.h"
 

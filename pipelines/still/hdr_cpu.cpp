@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engines/registration/deghost.h"
+#include "engines/merge/deghost.h"
 #include "engines/registration/fit.h"
 #include "engines/registration/register.h"
 #include "pipelines/still/hdr.h"

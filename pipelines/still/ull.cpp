@@ -12,10 +12,10 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
-#include "engines/enhance/blend.h"
 #include "engines/enhance/denoise_chroma.h"
 #include "engines/enhance/denoise_luma.h"
 #include "engines/enhance/sce.h"
+#include "engines/merge/blend.h"
 #include "engines/registration/register.h"
 #include "platform/parallel.h"
 

@@ -4,8 +4,8 @@
 
 #include <cmath>
 
+#include "scenes/picture.h"
 #include "tests/support/noise.h"
-#include "tests/support/picture.h"
 
 namespace {
 int clamped(double value) { return std::clamp(int(std::nearbyint(value)), 0, 255); }

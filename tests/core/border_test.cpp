@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 namespace {
 constexpr ZelSize size{1920, 1080};

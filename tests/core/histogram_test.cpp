@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 namespace {
 TEST(Histogram, DistributionsEndAtTheTop) {

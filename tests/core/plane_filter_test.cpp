@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 namespace {
 const Kernel mean_of_four{{1, 1, 1, 1}, 2, 2, 0, 0, 2}, box{std::vector<int32_t>(9, 1), 3, 3, 1, 1, 0};

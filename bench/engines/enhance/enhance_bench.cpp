@@ -3,7 +3,7 @@
 #include "bench/support/threads.h"
 #include "engines/enhance/guided_filter.h"
 #include "engines/enhance/sce.h"
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 // Full-HD planes. Argument: threads.
 static void enhancement(benchmark::State& state) {

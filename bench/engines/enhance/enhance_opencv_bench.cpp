@@ -2,7 +2,7 @@
 
 #include <opencv2/ximgproc.hpp>
 
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 // The yardstick of `enhancement` (radius 5) and `guided_filter` (4). Arguments: threads, radius.
 static void opencv_guided_filter(benchmark::State& state) {

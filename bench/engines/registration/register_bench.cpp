@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "engines/registration/register.h"
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 // Two frames of a burst against the third.
 static void global_motion(benchmark::State& state) {

@@ -3,7 +3,7 @@
 #include <opencv2/calib3d.hpp>
 #include <opencv2/features2d.hpp>
 
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 // The yardstick of `global_motion`: the same frames.
 static void opencv_orb(benchmark::State& state) {

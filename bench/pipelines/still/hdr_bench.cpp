@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/support/threads.h"
-#include "tests/support/room.h"
+#include "scenes/room.h"
 
 // Three hand-held exposures become one. 0 threads stand for all.
 static void hdr(benchmark::State& state) {

@@ -3,7 +3,7 @@
 
 #include <opencv2/photo.hpp>
 
-#include "tests/support/room.h"
+#include "scenes/room.h"
 
 // The yardstick of `hdr`: the same exposures, aligned and fused.
 static void opencv_exposure_fusion(benchmark::State& state) {

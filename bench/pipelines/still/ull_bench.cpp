@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/support/threads.h"
-#include "tests/support/burst.h"
-#include "tests/support/scene.h"
+#include "scenes/burst.h"
+#include "scenes/scene.h"
 
 // Three noisy frames become one. 0 threads stand for all.
 static void ull(benchmark::State& state) {

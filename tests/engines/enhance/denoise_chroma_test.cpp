@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "scenes/picture.h"
 #include "tests/support/floats.h"
 #include "tests/support/noise.h"
-#include "tests/support/picture.h"
 
 namespace {
 constexpr SensorNoise sensor{26 * 1.52588e-5f, -33 * 3.05176e-5f, 32}, perfect_sensor{0, 0, 32};

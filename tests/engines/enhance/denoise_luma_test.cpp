@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 namespace {
 // The filter as it is defined, pixel by pixel, with white at 1. Every faster form must give the same bytes.

@@ -6,7 +6,7 @@
 #include <random>
 
 #include "core/error.h"
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 namespace {
 Image<uint8_t> noise(ZelSize size) {

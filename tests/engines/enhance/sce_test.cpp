@@ -8,7 +8,7 @@
 
 #include "bench/support/threads.h"
 #include "core/error.h"
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 namespace {
 // The enhancement as it is defined, sample by sample, over planes that go on without end.

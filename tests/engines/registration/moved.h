@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "engines/registration/motion.h"
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 inline Motion motion_of(const Homography& h) {
     Motion motion;

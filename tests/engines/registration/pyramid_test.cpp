@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "scenes/picture.h"
 #include "tests/support/noise.h"
-#include "tests/support/picture.h"
 
 bool operator==(const ZelRect& a, const ZelRect& b) {
     return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;

@@ -6,8 +6,8 @@
 
 #include "bench/support/threads.h"
 #include "core/error.h"
+#include "scenes/room.h"
 #include "tests/support/qvf.h"
-#include "tests/support/room.h"
 #include "tests/support/system_folder.h"
 
 namespace {

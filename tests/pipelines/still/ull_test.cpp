@@ -4,9 +4,9 @@
 #include <numeric>
 
 #include "core/frame.h"
-#include "tests/support/burst.h"
+#include "scenes/burst.h"
+#include "scenes/scene.h"
 #include "tests/support/qvf.h"
-#include "tests/support/scene.h"
 #include "tests/support/system_folder.h"
 
 namespace {

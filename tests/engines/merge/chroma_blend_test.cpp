@@ -1,12 +1,12 @@
-#include "engines/enhance/chroma_blend.h"
+#include "engines/merge/chroma_blend.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <random>
 
-#include "tests/support/picture.h"
-#include "tests/support/room.h"
+#include "scenes/picture.h"
+#include "scenes/room.h"
 
 namespace {
 TEST(GammaCurves, HaveTheirValues) {

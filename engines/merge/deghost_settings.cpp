@@ -1,4 +1,4 @@
-#include "engines/registration/deghost_settings.h"
+#include "engines/merge/deghost_settings.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "engines/enhance/chroma_blend.h"
+#include "engines/merge/chroma_blend.h"
 
 #include <algorithm>
 #include <bit>

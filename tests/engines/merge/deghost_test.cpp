@@ -1,12 +1,12 @@
-#include "engines/registration/deghost.h"
+#include "engines/merge/deghost.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <random>
 
-#include "engines/registration/ghost_map.h"
-#include "tests/support/picture.h"
+#include "engines/merge/ghost_map.h"
+#include "scenes/picture.h"
 
 namespace {
 RgbDistributions even() {

@@ -1,4 +1,4 @@
-#include "engines/registration/luma_fusion.h"
+#include "engines/merge/luma_fusion.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,11 +1,11 @@
-#include "engines/registration/luma_fusion.h"
+#include "engines/merge/luma_fusion.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <random>
 
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 namespace {
 TEST(LumaFusion, TuningAndWeights) {

@@ -1,4 +1,4 @@
-#include "engines/registration/ghost_map.h"
+#include "engines/merge/ghost_map.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "tests/support/room.h"
+#include "scenes/room.h"
 
 #include <functional>
 

@@ -1,6 +1,6 @@
 // Where the scene moved, an exposure takes the reference's content, in its own brightness.
 #pragma once
-#include "engines/registration/deghost_settings.h"
+#include "engines/merge/deghost_settings.h"
 
 // Weights of the reference, in maps of chroma's size
 struct GhostWeights {

@@ -1,4 +1,4 @@
-#include "engines/registration/deghost.h"
+#include "engines/merge/deghost.h"
 
 #include <algorithm>
 #include <vector>
@@ -6,7 +6,7 @@
 #include "core/image.h"
 #include "core/numbers.h"
 #include "core/plane_filter.h"
-#include "engines/registration/ghost_map.h"
+#include "engines/merge/ghost_map.h"
 #include "platform/parallel.h"
 
 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame) {

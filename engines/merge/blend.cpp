@@ -1,4 +1,4 @@
-#include "engines/enhance/blend.h"
+#include "engines/merge/blend.h"
 
 #include <bit>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "tests/support/picture.h"
+#include "scenes/picture.h"
 
 #include <vector>
 

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "core/image.h"
-#include "tests/support/scene.h"
+#include "scenes/scene.h"
 
 template <class Sample> bool operator==(const Image<Sample>& a, const Image<Sample>& b) {
     for (int y = 0; y < a->height; ++y)

@@ -1,11 +1,11 @@
-#include "engines/enhance/blend.h"
+#include "engines/merge/blend.h"
 
 #include <gtest/gtest.h>
 
 #include <numeric>
 
+#include "scenes/picture.h"
 #include "tests/support/floats.h"
-#include "tests/support/picture.h"
 
 namespace {
 using Samples = std::vector<float>;

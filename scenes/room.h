@@ -1,8 +1,8 @@
 // A bracket of a room with a sunlit window, a dark corner and a moving ball, and what a good picture of it
 // shows.
 #pragma once
-#include "tests/support/burst.h"
-#include "tests/support/scene.h"
+#include "scenes/burst.h"
+#include "scenes/scene.h"
 
 class Room {
   public:

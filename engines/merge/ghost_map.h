@@ -2,7 +2,7 @@
 #pragma once
 #include "core/blocks.h"
 #include "core/image.h"
-#include "engines/registration/deghost_settings.h"
+#include "engines/merge/deghost_settings.h"
 
 struct GhostBlocks {
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];   // 0: at rest, 255: moved

@@ -1,4 +1,4 @@
-#include "engines/enhance/gamma_curves.h"
+#include "engines/merge/gamma_curves.h"
 
 #include <algorithm>
 #include <cmath>

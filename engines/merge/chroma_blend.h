@@ -3,7 +3,7 @@
 #include <span>
 
 #include "core/blocks.h"
-#include "engines/enhance/gamma_curves.h"
+#include "engines/merge/gamma_curves.h"
 
 // How much of the next exposure's colour is taken, by the code of its brightest channel
 struct ChromaBlendStage {
