@@ -106,36 +106,37 @@ std::optional<Patch> measure_moved(Plane<const uint8_t> moving, const Motion& mo
 // What one point says of the motion that is still missing: the sum of slopes * parameters equals the
 // difference.
 struct Equation {
+    bool is_seen;   // by both pictures
     Row slopes;
     double difference;
     double alike, steep;   // product of the two pictures' slopes, and the mean of their squares
 };
 
-std::vector<Equation> equations_of(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
-                                   const Motion& motion, const std::vector<zel::Point>& points,
-                                   zel::Point origin) {
-    std::vector<std::optional<Equation>> all(points.size());
+// Keeps the vector's memory: when every iteration asked for its own, all threads waited for it.
+void find_equations(Plane<const uint8_t> reference, Plane<const uint8_t> moving, const Motion& motion,
+                    const std::vector<zel::Point>& points, zel::Point origin,
+                    std::vector<Equation>& equations) {
+    equations.resize(points.size());
     constexpr int share = 32;
     parallel_for_bands(static_cast<int>(points.size()), share, [&](int begin, int end) {
         for (int i = begin; i < end; ++i) {
             const int x = static_cast<int>(points[i].x), y = static_cast<int>(points[i].y);
             const std::optional<Patch> there = measure_moved(moving, motion, x, y);
+            equations[i].is_seen = there.has_value();
             if (!there) continue;
             const Patch here = measure(reference.row(y - 2) + x - 2, reference.stride);
             const double dx = (here.dx + there->dx) * 0.5, dy = (here.dy + there->dy) * 0.5,
                          error = there->value - here.value;
             const double X = x - origin.x, Y = y - origin.y;
-            all[i] = {{dx * X, dx * Y, dx, dy * X, dy * Y, dy, -dx * X * X - dy * X * Y + X * error,
-                       -dx * X * Y - dy * Y * Y + Y * error},
-                      -error,
-                      here.slopes_times(*there),
-                      (here.slopes_times(here) + there->slopes_times(*there)) / 2};
+            equations[i] = {true,
+                            {dx * X, dx * Y, dx, dy * X, dy * Y, dy, -dx * X * X - dy * X * Y + X * error,
+                             -dx * X * Y - dy * Y * Y + Y * error},
+                            -error,
+                            here.slopes_times(*there),
+                            (here.slopes_times(here) + there->slopes_times(*there)) / 2};
         }
     });
-    std::vector<Equation> valid;
-    for (const auto& equation : all)
-        if (equation) valid.push_back(*equation);
-    return valid;
+    std::erase_if(equations, [](const Equation& equation) { return !equation.is_seen; });
 }
 
 // Weighted least squares; nothing if the points don't settle all parameters.
@@ -246,6 +247,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
 
     Motion motion;
     std::optional<Motion> found;
+    std::vector<Equation> equations;
     for (int level = reference.levels() - 1; level >= 0; --level) {
         const Plane<const uint8_t> here = reference.level(level), there = moving.level(level);
         const Model model(settings, here.size(), level);
@@ -256,9 +258,8 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
                 points.push_back({std::ldexp(p.x, smallest - level), std::ldexp(p.y, smallest - level)});
         else
             points = grid_points(here, motion, settings.points_wanted, range);
-        std::vector<Equation> equations;
         for (int i = 0; i < (level ? settings.iterations_coarse : settings.iterations_finest); ++i) {
-            equations = equations_of(here, there, motion, points, model.origin);
+            find_equations(here, there, motion, points, model.origin, equations);
             if (equations.size() <= model.parameters.size()) return {};
             const Motion update = model.update(solve_robustly(equations, model.parameters, settings));
             Motion next = update * motion;

@@ -1,18 +1,12 @@
 #include "zel/core/memory.h"
 
-#include <stdlib.h>
+#include "platform/memory.h"
 
 namespace {
 constexpr int alignment = 64;
 
-// The address of the heap's own block stands right in front of ours.
 void* allocate(int64_t bytes) {
-    if (bytes < 1 || bytes > INT32_MAX) return nullptr;
-    void* const heap_block = malloc(static_cast<size_t>(bytes) + sizeof(void*) + alignment - 1);
-    if (!heap_block) return nullptr;
-    void** const block = static_cast<void**>(zelAlignPtr(static_cast<void**>(heap_block) + 1, alignment));
-    block[-1] = heap_block;
-    return block;
+    return bytes < 1 || bytes > INT32_MAX ? nullptr : allocate_aligned(static_cast<size_t>(bytes), alignment);
 }
 
 template <class Element> Element* vector(int len) {
@@ -31,9 +25,7 @@ template <class Sample> Sample* image(int width, int height, int* step, int chan
 }
 
 void* zelMalloc(int len) { return allocate(len); }
-void zelFree(void* block) {
-    if (block) free(static_cast<void**>(block)[-1]);
-}
+void zelFree(void* block) { free_aligned(block); }
 
 uint8_t* zelVecMalloc_8u(int len) { return vector<uint8_t>(len); }
 uint16_t* zelVecMalloc_16u(int len) { return vector<uint16_t>(len); }
