@@ -11,6 +11,9 @@
 // IMG_<time>_<name>_<width>x<height>_P420.yuv, P400 for luma alone. Several pictures are numbered from _01
 // on. NV12 is written as planar 4:2:0.
 void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>& pictures);
+inline void ko_qv_log_ko_frame(const char* name, std::span<const Frame> frames) {
+    ko_qv_log_ko_frame(name, std::vector<View<const uint8_t>>(frames.begin(), frames.end()));
+}
 
 // As .pgm. Samples of 16 bits are divided by 2^shift and cut off at 255.
 void ko_qv_log_pgm_frame(const char* name, Plane<const uint8_t> plane);

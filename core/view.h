@@ -65,6 +65,8 @@ template <class Sample> struct Nv12 {
     }
 };
 
+using Frame = Nv12<const uint8_t>;   // of a still picture
+
 struct PlaneShape {
     int64_t row_bytes;   // 0 if there is no such plane
     int rows;

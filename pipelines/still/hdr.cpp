@@ -8,112 +8,64 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
-#include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
 
-HdrTuning hdr_tuning_from(const ko_qv_binary_data* container) {
-    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, hdr_tuning_record);
-    HdrTuning t;
-    if (record.size() >= 10) {
-        t = {record[0] | record[1] << 8,
-             record[2],
-             record[3],
-             record[4],
-             record[5],
-             record[6],
-             record[7],
-             record[8],
-             record[9]};
-    } else if (!record.empty()) {
-        LOG_ERROR(tag, "The HDR tuning record is cut off, defaults are used.");
-    }
-    LOG_INFO(tag,
-             "HDR data: hdr_level (%u), dg_luma_thr (%u), dg_chroma_thr (%u), luma_highlights (%u), "
-             "luma_mid_tones (%u), luma_shadows (%u), luma_sharpness (%u), chroma_highlights_sat (%u), "
-             "chroma_transient_width (%u).",
-             t.hdr_level, t.dg_luma_thr, t.dg_chroma_thr, t.luma_highlights, t.luma_mid_tones, t.luma_shadows,
-             t.luma_sharpness, t.chroma_highlights_sat, t.chroma_transient_width);
-    return t;
-}
-
-ko_qv_hdr::ko_qv_hdr(std::unique_ptr<HdrStages> stages, const HdrTuning& t)
+ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t)
     : bypass(!t.hdr_level),
-      stages_(std::move(stages)),
+      target_(std::move(target)),
       deghost_{{true, t.dg_luma_thr, t.dg_chroma_thr}, {false, t.dg_luma_thr, t.dg_chroma_thr}},
       luma_(ko_qv_luma_blend_tuning(t.luma_highlights, t.luma_mid_tones, t.luma_shadows, t.luma_sharpness)),
       chroma_(t.chroma_highlights_sat, t.chroma_transient_width) {}
 
-// The motion of the dark and of the bright exposure; none where it can't be trusted.
-std::array<std::optional<Motion>, 2> ko_qv_hdr::align(std::span<const Frame, 3> frames,
-                                                      std::span<const Frame, 3> postviews) {
-    // Each exposure cuts off other tones, which the two frames of a pair must not show either.
-    FitInput pairs[2][2];   // reference, frame
+void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
+                        Nv12<uint8_t> picture) const {
+    const StepTimer timer("compose_hdr_frame", 1);
+    const std::unique_ptr<HdrComposition> composition = target_(frames, picture);
+
+    std::array<Histogram, 3> histograms;
     {
         const StepTimer step("Statistics");
-        const std::array<Histogram, 3> histograms = stages_->statistics(postviews);
-        if (is_on(dump_histogram)) ko_qv_log_histogram(histograms);
-        for (int i = 0; i < 2; ++i) {
-            Histogram reference = histograms[1], frame = histograms[2 * i];
-            ko_qv_histogram_clip_tails(reference, frame, 0, 250);
-            pairs[i][0] = {frames[1].luma, ko_qv_histogram_cdf(reference, 8)};
-            pairs[i][1] = {frames[2 * i].luma, ko_qv_histogram_cdf(frame, 8)};
-        }
+        histograms = composition->statistics(postviews);
     }
-    std::array<std::optional<Motion>, 2> motions;
-    {
-        const StepTimer step("Multires+alignment", 2);
-        for (int i = 0; i < 2; ++i) motions[i] = stages_->fit(pairs[i][0], pairs[i][1]);
-    }
+    if (is_on(dump_histogram)) ko_qv_log_histogram(histograms);
+
+    const std::array<GlobalMotion, 2> motions = composition->align(histograms);
+    const bool is_lost[] = {motions[0].exceeds_envelope, motions[1].exceeds_envelope};
     if (is_on(dump_motion))
-        ko_qv_log_warp_params(
-            std::array{motions[0].value_or(no_motion), no_motion, motions[1].value_or(no_motion)});
-    for (std::optional<Motion>& motion : motions)
-        if (motion && ko_qv_warp_exceeds_envelope(frames[1].luma.size(), *motion)) motion.reset();
-    return motions;
-}
-
-void ko_qv_hdr::compose(std::span<const Frame, 3> frames, std::span<const Frame, 3> postviews,
-                        std::span<const uint16_t> gamma, Nv12<uint8_t> picture) {
-    const StepTimer timer("compose_hdr_frame", 1);
-    const std::array<std::optional<Motion>, 2> motions = align(frames, postviews);
-    if (!motions[0] && !motions[1])
+        ko_qv_log_warp_params(std::array{motions[0].motion, no_motion, motions[1].motion});
+    for (int i = 0; i < 2; ++i)
+        if (is_lost[i])
+            LOG_ERROR(tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame", 2 * i);
+    if (is_lost[0] && is_lost[1])
         throw Error(KO_QV_ERR_GENERAL, "Camera shake too large for descent HDR composition");
-
-    // The reference and its postview stand in for a frame that moved too far.
-    std::array<Nv12Image, 2> aligned{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())};
-    const std::array<Frame, 3> exposures{aligned[0], frames[1], aligned[1]};
-    {
-        const StepTimer step("Warping", 3);
-        for (int i = 0; i < 2; ++i) {   // one at a time, for its working memory
-            if (motions[i]) {
-                stages_->warp(frames[2 * i], *motions[i], aligned[i]);
-            } else {
-                LOG_ERROR(tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame",
-                          2 * i);
-                copy(frames[1], aligned[i]);
-            }
-        }
-    }
-    log_pictures(dump_aligned, "input_aligned", exposures);
+    if (is_on(dump_aligned)) log_pictures("input_aligned", composition->exposures());
     {
         const StepTimer step("Deghosting", 4);
         const RgbDistributions reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
-        for (int i = 0; i < 2; ++i) {
-            const RgbDistributions frame = ko_qv_calc_deghost_rgb_cdf(postviews[motions[i] ? 2 * i : 1]);
-            stages_->deghost(frames[1], DeghostParams(deghost_[i], reference, frame), aligned[i]);
-        }
+        const auto params = [&](int i) {
+            const Frame shown = postviews[is_lost[i] ? 1 : 2 * i];
+            return DeghostParams(deghost_[i], reference, ko_qv_calc_deghost_rgb_cdf(shown));
+        };
+        composition->deghost({params(0), params(1)});
     }
-    log_pictures(dump_deghosted, "deghost", std::array{exposures[0], exposures[2]});
+    if (is_on(dump_deghosted)) {
+        const auto [dark, middle, bright] = composition->exposures();
+        log_pictures("deghost", std::array{dark, bright});
+    }
     {
         const StepTimer step("Lumaproc", 5);
-        stages_->fuse_luma({exposures[0].luma, exposures[1].luma, exposures[2].luma}, luma_, picture.luma);
+        composition->fuse_luma(luma_);
     }
-    if (is_on(dump_luma)) ko_qv_log_pgm_frame("lumaproc", picture.luma);
-    const StepTimer step("Chromaproc", 6);
-    if (gamma.empty()) LOG_INFO(tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
-    stages_->blend_chroma(exposures, chroma_, gamma.empty() ? GammaCurves() : GammaCurves(gamma), picture);
+    if (is_on(dump_luma)) ko_qv_log_pgm_frame("lumaproc", composition->picture().luma);
+    {
+        const StepTimer step("Chromaproc", 6);
+        if (gamma.empty()) LOG_INFO(tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
+        composition->blend_chroma(chroma_, gamma.empty() ? GammaCurves() : GammaCurves(gamma));
+    }
+    composition->finish();
 }
 
 ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data* tuning,
@@ -123,7 +75,7 @@ ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context*, int32_t, int32_t, cons
     return guarded(tag, [&] {
         require(hdr, "NULL pointer passed as argument to function.");
         require(target == KO_QV_TARGET_CPU, "Target not supported.");
-        *hdr = new ko_qv_hdr(std::make_unique<HdrStages>(), hdr_tuning_from(tuning));
+        *hdr = new ko_qv_hdr(hdr_cpu(), hdr_tuning_from(tuning));
     });
 }
 
@@ -182,7 +134,7 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         require(count == 3, "Unsupported number of input frames (MAX = 3)");
         require(fit_together(*out, *out_postview, in, in_postviews), "Invalid HDR inputs.");
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
-        std::array<Frame, 3> frames, postviews;
+        Bracket frames, postviews;
         std::array<Nv12Image, 3> converted;
         for (int i = 0; i < 3; ++i) {
             // An input may be larger than the output: its centre counts.
@@ -191,8 +143,8 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
             postviews[i] = nv12_view(in_postviews[i], converted[i]);
         }
         ko_qv_log_update_timestamp();
-        log_pictures(dump_input, "input", frames);
-        log_pictures(dump_input_postview, "input_pv", postviews);
+        if (is_on(dump_input)) log_pictures("input", frames);
+        if (is_on(dump_input_postview)) log_pictures("input_pv", postviews);
 
         if (hdr->bypass) {
             LOG_INFO(tag, "Bypassing HDR.");
@@ -215,4 +167,22 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         if (is_on(dump_output_postview)) ko_qv_log_ppm_frame("Postview", small);
         return status ? KO_QV_ERR_GENERAL : KO_QV_ERR_NONE;
     });
+}
+
+HdrTuning hdr_tuning_from(const ko_qv_binary_data* container) {
+    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, hdr_tuning_record);
+    HdrTuning t;
+    if (record.size() >= 10) {
+        t = {word_at(record, 0), record[2], record[3], record[4], record[5],
+             record[6],          record[7], record[8], record[9]};
+    } else if (!record.empty()) {
+        LOG_ERROR(tag, "The HDR tuning record is cut off, defaults are used.");
+    }
+    LOG_INFO(tag,
+             "HDR data: hdr_level (%u), dg_luma_thr (%u), dg_chroma_thr (%u), luma_highlights (%u), "
+             "luma_mid_tones (%u), luma_shadows (%u), luma_sharpness (%u), chroma_highlights_sat (%u), "
+             "chroma_transient_width (%u).",
+             t.hdr_level, t.dg_luma_thr, t.dg_chroma_thr, t.luma_highlights, t.luma_mid_tones, t.luma_shadows,
+             t.luma_sharpness, t.chroma_highlights_sat, t.chroma_transient_width);
+    return t;
 }

@@ -1,49 +1,56 @@
-#include <algorithm>
-#include <cmath>
+#include "pipelines/still/hdr_cpu.h"
 
+#include "core/convert.h"
+#include "core/timer.h"
 #include "engines/merge/deghost.h"
-#include "engines/registration/fit.h"
-#include "engines/registration/register.h"
-#include "pipelines/still/hdr.h"
+#include "engines/registration/bracket.h"
+#include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
 
-std::array<Histogram, 3> HdrStages::statistics(std::span<const Frame, 3> postviews) {
+HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture)
+    : frames_(frames),
+      picture_(picture),
+      aligned_{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())} {}
+
+std::array<Histogram, 3> HdrCpu::statistics(const Bracket& postviews) {
     std::array<Histogram, 3> histograms;
     parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
     return histograms;
 }
 
-std::optional<Motion> HdrStages::fit(const FitInput& reference, const FitInput& frame) {
-    const int longer_side = std::max(reference.luma.width, reference.luma.height);
-    const int levels = std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
-    const auto evened = [](const FitInput& input) {
-        Image<uint8_t> image(input.luma.size());
-        parallel_for(image->height, [&](int y) {
-            const uint8_t* const from = input.luma.row(y);
-            uint8_t* const to = image->row(y);
-            for (int x = 0; x < image->width; ++x) to[x] = static_cast<uint8_t>(input.distribution[from[x]]);
-        });
-        return image;
+std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
+    std::array<GlobalMotion, 2> motions;
+    {
+        const StepTimer step("Multires+alignment", 2);
+        for (int i = 0; i < 2; ++i)
+            motions[i] =
+                fit_exposure({frames_[1].luma, histograms[1]}, {frames_[2 * i].luma, histograms[2 * i]});
+    }
+    const StepTimer step("Warping", 3);
+    for (int i = 0; i < 2; ++i) {   // one at a time, for its working memory
+        if (motions[i].exceeds_envelope)
+            copy(frames_[1], aligned_[i]);
+        else
+            ko_qv_warp_host(frames_[2 * i], motions[i].motion, aligned_[i]);
+    }
+    return motions;
+}
+
+void HdrCpu::deghost(const std::array<DeghostParams, 2>& params) {
+    for (int i = 0; i < 2; ++i) ko_qv_deghost_host(frames_[1], params[i], aligned_[i]);
+}
+
+void HdrCpu::fuse_luma(const LumaBlendSettings& settings) {
+    ko_qv_luma_processing_host({aligned_[0].luma, frames_[1].luma, aligned_[1].luma}, settings,
+                               picture_.luma);
+}
+
+void HdrCpu::blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) {
+    ko_qv_chroma_blend_host(exposures(), settings, gamma, picture_);
+}
+
+HdrTarget hdr_cpu() {
+    return [](const Bracket& frames, Nv12<uint8_t> picture) {
+        return std::make_unique<HdrCpu>(frames, picture);
     };
-    const Image<uint8_t> images[] = {evened(reference), evened(frame)};
-    const Pyramid pyramids[] = {Pyramid(images[0], levels), Pyramid(images[1], levels)};
-    // What one of the two cut off ends near the top, and shows no motion.
-    return ko_qv_fit_model(pyramids[0], pyramids[1], {.range_high = 250});
-}
-
-void HdrStages::warp(Frame frame, const Motion& motion, Nv12<uint8_t> out) {
-    ko_qv_warp_host(frame, motion, out);
-}
-
-void HdrStages::deghost(Frame reference, const DeghostParams& params, Nv12<uint8_t> frame) {
-    ko_qv_deghost_host(reference, params, frame);
-}
-
-void HdrStages::fuse_luma(const Exposures& exposures, const LumaBlendSettings& settings, Plane<uint8_t> out) {
-    ko_qv_luma_processing_host(exposures, settings, out);
-}
-
-void HdrStages::blend_chroma(std::span<const Frame, 3> exposures, const ChromaBlendSettings& settings,
-                             const GammaCurves& gamma, Nv12<uint8_t> picture) {
-    ko_qv_chroma_blend_host(exposures, settings, gamma, picture);
 }

@@ -17,8 +17,8 @@ static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
     return {file, fclose};
 }
 
-void log_pictures(HdrDump dump, const char* name, std::span<const Nv12<const uint8_t>> pictures) {
-    for (size_t i = 0; is_on(dump) && i < pictures.size(); ++i)
+void log_pictures(const char* name, std::span<const Frame> pictures) {
+    for (size_t i = 0; i < pictures.size(); ++i)
         ko_qv_log_ppm_frame((std::string(name) + "_0" + std::to_string(i + 1)).c_str(), pictures[i]);
 }
 

@@ -21,8 +21,8 @@ enum HdrDump : uint32_t {
 };
 inline bool is_on(HdrDump dump) { return ko_qv_log_get_dump_mask() & dump; }
 
-// Numbered from _01 on, if the mask asks for them
-void log_pictures(HdrDump dump, const char* name, std::span<const Nv12<const uint8_t>> pictures);
+// Numbered from _01 on
+void log_pictures(const char* name, std::span<const Frame> pictures);
 
 void ko_qv_log_warp_params(std::span<const Motion> motions);
 void ko_qv_log_histogram(std::span<const Histogram> histograms);   // with their distributions

@@ -6,6 +6,7 @@
 
 #include "bench/support/threads.h"
 #include "core/error.h"
+#include "pipelines/still/hdr_cpu.h"
 #include "scenes/room.h"
 #include "tests/support/qvf.h"
 #include "tests/support/system_folder.h"
@@ -22,7 +23,7 @@ struct Hdr : testing::Test {
                                  burst.postviews.data(), int(burst.frames.size()), &config);
     }
     ko_qv_err compose(const Burst& burst, const HdrTuning& tuning = {}) {
-        ko_qv_hdr hdr(std::make_unique<HdrStages>(), tuning);
+        ko_qv_hdr hdr(hdr_cpu(), tuning);
         return compose(burst, &hdr);
     }
 
@@ -101,48 +102,48 @@ TEST_F(Hdr, EqualFramesKeepTheirBrightness) {
     EXPECT_LT(std::abs(difference / (width * height)), 0.5);
 }
 
-// Fails at one stage, by an error of the library's or of the system's.
-struct BrokenStages : HdrStages {
-    explicit BrokenStages(int broken) : broken_stage(broken) {}
-    void pass(int stage) const {
-        if (stage != broken_stage) return;
-        if (stage % 2) throw std::bad_alloc();
-        throw Error(KO_QV_ERR_INTERNAL, "The stage is broken.");
+// Any target, one step of which fails by an error of the library's or of the system's.
+struct Broken : HdrComposition {
+    Broken(std::unique_ptr<HdrComposition> whole, int step) : whole_(std::move(whole)), broken_step_(step) {}
+    void pass(int step) const {
+        if (step != broken_step_) return;
+        if (step % 2) throw std::bad_alloc();
+        throw Error(KO_QV_ERR_INTERNAL, "The step is broken.");
     }
-    std::array<Histogram, 3> statistics(std::span<const Frame, 3> postviews) override {
-        return pass(0), HdrStages::statistics(postviews);
+    std::array<Histogram, 3> statistics(const Bracket& postviews) override {
+        return pass(0), whole_->statistics(postviews);
     }
-    std::optional<Motion> fit(const FitInput& reference, const FitInput& frame) override {
-        return pass(1), HdrStages::fit(reference, frame);
+    std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override {
+        return pass(1), whole_->align(histograms);
     }
-    void warp(Frame frame, const Motion& motion, Nv12<uint8_t> out) override {
-        pass(2), HdrStages::warp(frame, motion, out);
+    void deghost(const std::array<DeghostParams, 2>& params) override { pass(2), whole_->deghost(params); }
+    void fuse_luma(const LumaBlendSettings& s) override { whole_->fuse_luma(s), pass(3); }
+    void blend_chroma(const ChromaBlendSettings& s, const GammaCurves& gamma) override {
+        whole_->blend_chroma(s, gamma), pass(4);
     }
-    void deghost(Frame reference, const DeghostParams& params, Nv12<uint8_t> frame) override {
-        pass(3), HdrStages::deghost(reference, params, frame);
-    }
-    void fuse_luma(const Exposures& exposures, const LumaBlendSettings& s, Plane<uint8_t> out) override {
-        HdrStages::fuse_luma(exposures, s, out), pass(4);
-    }
-    void blend_chroma(std::span<const Frame, 3> exposures, const ChromaBlendSettings& s,
-                      const GammaCurves& curves, Nv12<uint8_t> picture) override {
-        HdrStages::blend_chroma(exposures, s, curves, picture), pass(5);
-    }
-    int broken_stage;
+    void finish() override { whole_->finish(), pass(5); }
+    Bracket exposures() override { return whole_->exposures(); }
+    Frame picture() override { return whole_->picture(); }
+
+  private:
+    const std::unique_ptr<HdrComposition> whole_;
+    const int broken_step_;
 };
 
-TEST_F(Hdr, AFailedStageLeavesTheReference) {
+TEST_F(Hdr, AFailedStepLeavesTheReference) {
     const Burst burst = shifted_bracket(4, -5);
-    for (int stage = 0; stage < 6; ++stage) {
-        auto stages = std::make_unique<BrokenStages>(stage);
-        BrokenStages& broken = *stages;
-        ko_qv_hdr hdr(std::move(stages), {});
+    for (int step = 0; step < 6; ++step) {
+        int broken_step = step;
+        const HdrTarget broken = [&, whole = hdr_cpu()](const Bracket& frames, Nv12<uint8_t> picture) {
+            return std::make_unique<Broken>(whole(frames, picture), broken_step);
+        };
+        ko_qv_hdr hdr(broken, {});
         std::memset(burst.out_postview->data, 0, burst.out_postview->size);
-        EXPECT_EQ(compose(burst, &hdr), KO_QV_ERR_GENERAL) << stage;
-        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[1])) << stage;
-        EXPECT_NEAR(luma_at(*burst.out_postview, 80, 60), luma_at(burst.postviews[1], 80, 60), 40) << stage;
-        broken.broken_stage = -1;
-        EXPECT_EQ(compose(burst, &hdr), 0) << stage;
+        EXPECT_EQ(compose(burst, &hdr), KO_QV_ERR_GENERAL) << step;
+        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[1])) << step;
+        EXPECT_NEAR(luma_at(*burst.out_postview, 80, 60), luma_at(burst.postviews[1], 80, 60), 40) << step;
+        broken_step = -1;
+        EXPECT_EQ(compose(burst, &hdr), 0) << step;
     }
 }
 
@@ -178,10 +179,9 @@ TEST_F(Hdr, AllSizesAreComposedToTheEdge) {
         std::fill(out.bytes.begin(), out.bytes.end(), 0xAA);
         const ko_frame frames[] = {inputs[0].frame, inputs[1].frame, inputs[2].frame};
         out.frame.data = out.bytes.data();
-        ASSERT_EQ(
-            ko_qv_hdr_compose(std::make_unique<ko_qv_hdr>(std::make_unique<HdrStages>(), HdrTuning{}).get(),
-                              &out.frame, large.out_postview, frames, large.postviews.data(), 3, &config),
-            0);
+        ASSERT_EQ(ko_qv_hdr_compose(std::make_unique<ko_qv_hdr>(hdr_cpu(), HdrTuning{}).get(), &out.frame,
+                                    large.out_postview, frames, large.postviews.data(), 3, &config),
+                  0);
         double error[2]{};   // of colour, in the next 16 columns and in the outermost ones
         int count[2]{};
         for (int y = 0; y < h + h / 2; ++y)

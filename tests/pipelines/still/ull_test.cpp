@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "core/frame.h"
+#include "pipelines/still/ull_v2.h"
 #include "scenes/burst.h"
 #include "scenes/scene.h"
 #include "tests/support/qvf.h"
@@ -143,6 +144,51 @@ TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
         EXPECT_EQ(compose(burst, gain), KO_QV_ERR_ARGUMENT) << name;
         burst.frames = frames, burst.postviews = postviews, burst.out_postview = out_postview;
         EXPECT_EQ(pixels(*burst.out), before) << name;
+    }
+}
+
+// Any target, one step of which fails.
+struct Broken : UllComposition {
+    Broken(std::unique_ptr<UllComposition> whole, int step) : whole_(std::move(whole)), broken_step_(step) {}
+    void pass(int step) const {
+        if (step == broken_step_) throw std::bad_alloc();
+    }
+    void align() override { pass(0), whole_->align(); }
+    void blend(const BlendSettings& settings) override { pass(1), whole_->blend(settings); }
+    void denoise_luma(const DenoiseLumaSettings& settings) override {
+        whole_->denoise_luma(settings), pass(2);
+    }
+    void denoise_chroma(const DenoiseChromaSettings& settings) override {
+        whole_->denoise_chroma(settings), pass(3);
+    }
+    void finish() override { whole_->finish(), pass(4); }
+    std::vector<Frame> burst() override { return whole_->burst(); }
+    Frame picture() override { return whole_->picture(); }
+
+  private:
+    const std::unique_ptr<UllComposition> whole_;
+    const int broken_step_;
+};
+
+TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
+    Burst burst = noisy_burst(2, 32, [](int) { return 200; });
+    ko_qv_ull_runtime_config config{};
+    config.gain_factor_1 = 32, config.gain_factor_2 = 1;
+    int broken_step = 0;
+    const UllTarget broken = [&, whole = ull_cpu()](std::span<const Frame> frames, Nv12<uint8_t> picture) {
+        return std::make_unique<Broken>(whole(frames, picture), broken_step);
+    };
+    ko_qv_ull ull{{width, height}, std::make_unique<UllV2>(broken, UllTuning{})};
+    const auto compose_with = [&](int step) {
+        broken_step = step;
+        return ko_qv_ull_compose(&ull, burst.out, burst.out_postview, burst.frames.data(),
+                                 burst.postviews.data(), 2, &config);
+    };
+    for (int step = 0; step < 5; ++step) {
+        EXPECT_EQ(compose_with(step), KO_QV_ERR_NOMEMORY) << step;
+        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0])) << step;
+        EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0])) << step;
+        EXPECT_EQ(compose_with(-1), 0) << step;
     }
 }
 

@@ -1,0 +1,22 @@
+// HDR on the processor
+#pragma once
+#include "pipelines/still/hdr_target.h"
+
+class HdrCpu : public HdrComposition {
+  public:
+    HdrCpu(const Bracket& frames, Nv12<uint8_t> picture);
+    std::array<Histogram, 3> statistics(const Bracket& postviews) override;
+    std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override;
+    void deghost(const std::array<DeghostParams, 2>& params) override;
+    void fuse_luma(const LumaBlendSettings& settings) override;
+    void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) override;
+    Bracket exposures() override { return {aligned_[0], frames_[1], aligned_[1]}; }
+    Frame picture() override { return picture_; }
+
+  private:
+    const Bracket frames_;
+    const Nv12<uint8_t> picture_;
+    const std::array<Nv12Image, 2> aligned_;   // the dark and the bright exposure
+};
+
+HdrTarget hdr_cpu();

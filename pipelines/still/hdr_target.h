@@ -1,0 +1,36 @@
+// Where an HDR picture is composed.
+#pragma once
+#include <array>
+#include <functional>
+#include <memory>
+
+#include "core/histogram.h"
+#include "engines/merge/chroma_blend.h"
+#include "engines/merge/deghost_settings.h"
+#include "engines/merge/luma_fusion.h"
+#include "engines/registration/align.h"
+
+using Bracket = std::array<Frame, 3>;   // the dark, the middle and the bright exposure
+
+// One picture in the making. The steps are called once, in this order, and throw where they fail. They may be
+// queued: `finish` waits for them. Whatever happened, nothing runs any more once the destructor returns.
+class HdrComposition {
+  public:
+    virtual ~HdrComposition() = default;
+    virtual std::array<Histogram, 3> statistics(const Bracket& postviews) = 0;
+    // Puts the dark and the bright exposure onto the middle one, which replaces those that moved too far.
+    virtual std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) = 0;
+    virtual void deghost(const std::array<DeghostParams, 2>& params) = 0;
+    virtual void fuse_luma(const LumaBlendSettings& settings) = 0;
+    virtual void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) = 0;
+    virtual void finish() {}   // the picture is complete, in the host's memory
+
+    // What the steps have made so far, for dumps alone
+    virtual Bracket exposures() = 0;
+    virtual Frame picture() = 0;
+};
+
+// Starts a picture. What one picture leaves for the next, such as memory or programs, is the target's own.
+// The frames have the picture's size and are only read.
+using HdrTarget =
+    std::function<std::unique_ptr<HdrComposition>(const Bracket& frames, Nv12<uint8_t> picture)>;

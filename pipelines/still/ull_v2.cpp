@@ -1,0 +1,107 @@
+#include "pipelines/still/ull_v2.h"
+
+#include <cmath>
+
+#include "core/configuration.h"
+#include "core/convert.h"
+#include "core/dump.h"
+#include "core/image.h"
+#include "core/log.h"
+#include "core/numbers.h"
+#include "core/timer.h"
+#include "core/tuning.h"
+#include "engines/enhance/sce.h"
+#include "platform/parallel.h"
+
+static constexpr char tag[] = "KO_QV_ULL_V2";
+
+// How much of the enhanced picture shows, of 255: nothing up to a gain of 8, all from 16 on.
+static int enhanced_share(float gain) {
+    return static_cast<int>(ko_qv_map_clamped_linear(8, 16, 0, 255, gain));
+}
+
+static void mix(Plane<const uint8_t> plain, int share, Plane<uint8_t> out) {
+    parallel_for(out.height, [&](int y) {
+        const uint8_t* const from = plain.row(y);
+        uint8_t* const to = out.row(y);
+#pragma GCC ivdep   // the planes are apart
+        for (int x = 0; x < out.width; ++x) to[x] = (from[x] * (255 - share) + to[x] * share + 127) / 255;
+    });
+}
+
+UllV2::UllV2(UllTarget target, const UllTuning& t)
+    : target_(std::move(target)),
+      tuning_(t),
+      sce_(sce_tuned({t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength})) {}
+
+void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
+                    Nv12<uint8_t> picture) {
+    const StepTimer timer("ULLCompose");
+    const float gain = config.gain_factor_1 * config.gain_factor_2;
+    const SensorNoise noise{tuning_.noise_dev_slope * 1.52588e-5f, tuning_.noise_dev_offset * 3.05176e-5f,
+                            std::trunc(std::min(gain * 256, 65535.0f)) / 256};
+    const bool dumps = ko_qv_log_get_dump_mask();
+    const std::unique_ptr<UllComposition> composition = target_(frames, picture);
+    {
+        const StepTimer step("ImageRegistration", 1);
+        composition->align();
+    }
+    if (dumps) ko_qv_log_ko_frame("INPUT_WARPED", composition->burst());
+    {
+        const StepTimer step("WFB", 2);
+        composition->blend(BlendSettings(tuning_.deghost_strength, noise));
+    }
+    if (dumps) ko_qv_log_ko_frame("WFB_OUT", {composition->picture()});
+    {
+        const StepTimer step("SFNR-Y", 3);
+        composition->denoise_luma(DenoiseLumaSettings(tuning_.luma_nr_strength));
+    }
+    if (dumps) ko_qv_log_ko_frame("SFNR_Y_OUT", {composition->picture()});
+    {
+        const StepTimer step("SFNR-UV", 4);
+        composition->denoise_chroma(
+            DenoiseChromaSettings(tuning_.chroma_nr_strength, tuning_.enhancement_strength, noise));
+    }
+    if (dumps) ko_qv_log_ko_frame("SFNR_UV_OUT", {composition->picture()});
+    composition->finish();
+
+    // Enhancement works on the host's picture, wherever that was made.
+    const int share = enhanced_share(gain);
+    Image<uint8_t> clean_chroma;
+    if (share < 255) copy(picture.chroma, clean_chroma = Image<uint8_t>(picture.chroma.size()));
+    if (tuning_.enhancement_strength) {
+        const StepTimer step("SCE", 5);
+        const auto whole_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f));
+        const ko_qv_sce_settings settings = sce_runtime_settings(sce_, {0, 0, 120, 4, whole_gain});
+        log_sce_settings(settings);
+        ko_qv_sce(settings, picture);
+    }
+    if (dumps) ko_qv_log_ko_frame("SCE_OUT", {picture});
+    if (share == 255) return;
+    LOG_INFO(tag, "Blending strength is %f", share / 255.0);
+    mix(frames[0].luma, share, picture.luma);
+    // The enhanced colours suit the enhanced luma alone: on the first frame's they would be too strong.
+    mix(clean_chroma, share, picture.chroma);
+}
+
+UllTuning ull_tuning_from(const ko_qv_binary_data* container) {
+    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, ull_tuning_record);
+    UllTuning t;
+    if (record.size() >= 10) {
+        t = {word_at(record, 0),
+             record[2],
+             record[3],
+             record[4],
+             record[5],
+             word_at(record, 6),
+             static_cast<int16_t>(word_at(record, 8))};
+    } else if (!record.empty()) {
+        LOG_ERROR(tag, "The ULL tuning record is cut off, defaults are used.");
+    }
+    LOG_INFO(
+        tag,
+        "deghost_strength = %d, luma_nr_strength = %d, chroma_nr_strength = %d, enhancement_strength = %d",
+        t.deghost_strength, t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength);
+    LOG_INFO(tag, "noise_dev_slope = %d, noise_dev_offset = %d", t.noise_dev_slope, t.noise_dev_offset);
+    return t;
+}

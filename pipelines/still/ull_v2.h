@@ -1,0 +1,48 @@
+// Low light, version 2: what agrees with the first frame is blended, then luma and colour are smoothed.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "engines/enhance/denoise_chroma.h"
+#include "engines/enhance/denoise_luma.h"
+#include "engines/enhance/sce_settings.h"
+#include "engines/merge/blend.h"
+#include "pipelines/still/ull.h"
+
+// Tuning record 707
+struct UllTuning {
+    int level = 1;   // 0: the first frame is the result
+    int deghost_strength = 128, luma_nr_strength = 144, chroma_nr_strength = 255, enhancement_strength = 128;
+    int noise_dev_slope = 26, noise_dev_offset = -33;   // of the sensor's noise over its gain
+};
+UllTuning ull_tuning_from(const ko_qv_binary_data* container);
+
+// One picture in the making, as in hdr_target.h
+class UllComposition {
+  public:
+    virtual ~UllComposition() = default;
+    virtual void align() = 0;   // onto the first frame; those that moved too far take no further part
+    virtual void blend(const BlendSettings& settings) = 0;
+    virtual void denoise_luma(const DenoiseLumaSettings& settings) = 0;
+    virtual void denoise_chroma(const DenoiseChromaSettings& settings) = 0;
+    virtual void finish() {}   // the picture is complete, in the host's memory
+
+    // What the steps have made so far, for dumps alone
+    virtual std::vector<Frame> burst() = 0;
+    virtual Frame picture() = 0;
+};
+using UllTarget =
+    std::function<std::unique_ptr<UllComposition>(std::span<const Frame> frames, Nv12<uint8_t> picture)>;
+UllTarget ull_cpu();
+
+class UllV2 : public UllVersion {
+  public:
+    UllV2(UllTarget target, const UllTuning& tuning);
+    void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
+                 Nv12<uint8_t> picture) override;
+
+  private:
+    const UllTarget target_;
+    const UllTuning tuning_;
+    const ko_qv_sce_settings sce_;
+};

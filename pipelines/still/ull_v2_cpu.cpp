@@ -1,0 +1,55 @@
+#include "engines/registration/register.h"
+#include "pipelines/still/ull_v2.h"
+#include "platform/parallel.h"
+
+namespace {
+class UllCpu : public UllComposition {
+  public:
+    UllCpu(std::span<const Frame> frames, Nv12<uint8_t> picture)
+        : burst_(frames.begin(), frames.end()),
+          picture_(picture),
+          blended_(picture.luma.size()),
+          variance_(blocks_of(picture.luma.size())) {
+        while (aligned_.size() + 1 < frames.size()) aligned_.emplace_back(picture.luma.size());
+    }
+
+    void align() override {
+        const Pyramid reference = reference_pyramid(burst_[0].luma);
+        std::vector<uint8_t> usable(aligned_.size());
+        parallel_for(static_cast<int>(aligned_.size()),
+                     [&](int i) { usable[i] = put_onto(reference, burst_[i + 1], aligned_[i]); });
+        burst_.resize(1);
+        for (size_t i = 0; i < aligned_.size(); ++i)
+            if (usable[i]) burst_.push_back(aligned_[i]);
+    }
+    void blend(const BlendSettings& settings) override {
+        ::blend(burst_, settings, blended_, variance_);
+        latest_ = blended_;
+    }
+    void denoise_luma(const DenoiseLumaSettings& settings) override {
+        ::denoise_luma(blended_.luma, variance_, settings, picture_.luma);
+        latest_ = {picture_.luma, blended_.chroma};
+    }
+    void denoise_chroma(const DenoiseChromaSettings& settings) override {
+        ::denoise_chroma(latest_, variance_, settings, picture_.chroma);
+        latest_ = picture_;
+    }
+
+    std::vector<Frame> burst() override { return burst_; }
+    Frame picture() override { return latest_; }
+
+  private:
+    std::vector<Frame> burst_;
+    const Nv12<uint8_t> picture_;
+    std::vector<Nv12Image> aligned_;
+    const Nv12Image blended_;
+    const Image<float> variance_;   // of the noise that is left in each block
+    Frame latest_{};
+};
+}
+
+UllTarget ull_cpu() {
+    return [](std::span<const Frame> frames, Nv12<uint8_t> picture) {
+        return std::make_unique<UllCpu>(frames, picture);
+    };
+}
