@@ -1,9 +1,12 @@
 #include "engines/registration/register.h"
 
+#include <algorithm>
 #include <atomic>
 #include <new>
 
+#include "core/convert.h"
 #include "core/error.h"
+#include "core/image.h"
 #include "platform/parallel.h"
 
 bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const View<uint8_t>& dst) {
@@ -21,9 +24,13 @@ void ko_qv_image_registration(std::span<const View<uint8_t>> frames, int base, s
                 "The frames differ in size.");
     const Pyramid reference = reference_pyramid(frames[base].planes[0]);
     std::atomic<bool> out_of_memory = false;
+    std::fill(flags.begin(), flags.end(), 0);
     parallel_for(count, [&](int i) {
         try {
-            flags[i] = i != base && !put_onto(reference, frames[i], frames[i]);
+            if (i == base) return;
+            const Picture frame(frames[i].layout, frames[i].size);
+            copy(frames[i], frame);
+            flags[i] = !put_onto(reference, frame, frames[i]);
         } catch (const std::bad_alloc&) {
             flags[i] = 1;
             out_of_memory = true;

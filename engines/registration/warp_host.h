@@ -8,6 +8,5 @@
 void ko_qv_warp_plane_parallel(Plane<const uint8_t> src, const Motion& motion, Plane<uint8_t> dst,
                                ZelPoint origin = {0, 0});
 
-// Whole frames with colour, but for packed 4:2:2, also in place. What the source doesn't show repeats its
-// edges. Nothing is written if memory runs out.
+// Whole frames, in NV12 or planar YUV, to other memory. What the source doesn't show repeats its edges.
 void ko_qv_warp_host(const View<const uint8_t>& src, const Motion& motion, const View<uint8_t>& dst);

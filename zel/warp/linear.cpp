@@ -53,14 +53,16 @@ template <class T> static T mixed(T p00, T p01, T p10, T p11, T fx, T fy) {
     }
 }
 
-template <bool affine>
+template <int channels>
 static void sample_plainly(const ZelWarpSource& src, const Positions& at, u8* dst, int count) {
-    for (int i = 0; i < count; ++i) {
-        const u8 *const top = src.data + at.row[i] * src.step + at.column[i], *const bottom = top + src.step;
-        const f64 value =
-            mixed<f64>(top[0], top[1], bottom[0], bottom[1], at.x[i] - at.column[i], at.y[i] - at.row[i]);
-        dst[i] = static_cast<u8>(value);
-    }
+    for (int i = 0; i < count; ++i)
+        for (int channel = 0; channel < channels; ++channel) {
+            const u8 *const top = src.data + at.row[i] * src.step + at.column[i] * channels + channel,
+                            *const bottom = top + src.step;
+            const f64 value = mixed<f64>(top[0], top[channels], bottom[0], bottom[channels],
+                                         at.x[i] - at.column[i], at.y[i] - at.row[i]);
+            dst[i * channels + channel] = static_cast<u8>(value);
+        }
 }
 
 // The four neighbours of as many pixels as a vector has lanes: left in the lower half of a lane, right in the
@@ -68,18 +70,24 @@ static void sample_plainly(const ZelWarpSource& src, const Positions& at, u8* ds
 struct Neighbours {
     Vec<s32> top, bottom;
 };
-inline Neighbours fetch(const u8* data, s64 step, const s32* columns, const s32* rows) {
+template <int channels> inline void fetch(const u8* data, s64 step, const s32* columns, const s32* rows,
+                                          Neighbours (&neighbours)[channels]) {
     s32 top[Vec<s32>::size], bottom[Vec<s32>::size];
     for (int k = 0; k < Vec<s32>::size; ++k) {
-        const u8* const p = data + rows[k] * step + columns[k];
-        u16 upper, lower;
-        memcpy(&upper, p, 2);
-        memcpy(&lower, p + step, 2);
+        const u8* const p = data + rows[k] * step + columns[k] * channels;
+        Choose<channels == 1, u16, s32> upper, lower;
+        memcpy(&upper, p, sizeof upper);
+        memcpy(&lower, p + step, sizeof lower);
         top[k] = upper;
         bottom[k] = lower;
     }
-    const auto spread = [](Vec<s32> pairs) { return (pairs & 255) | ((pairs << 8) & 0xFF0000); };
-    return {spread(load(top)), spread(load(bottom))};
+    if constexpr (channels == 1) {
+        const auto spread = [](Vec<s32> pairs) { return (pairs & 255) | ((pairs << 8) & 0xFF0000); };
+        neighbours[0] = {spread(load(top)), spread(load(bottom))};
+    } else {
+        neighbours[0] = {load(top) & 0xFF00FF, load(bottom) & 0xFF00FF};
+        neighbours[1] = {(load(top) >> 8) & 0xFF00FF, (load(bottom) >> 8) & 0xFF00FF};
+    }
 }
 
 inline Vec<s32> perspective_mix(Neighbours p, Vec<f32> fx, Vec<f32> fy) {
@@ -100,35 +108,42 @@ inline Vec<s32> affine_mix(Neighbours p, Vec<f32> fx, Vec<f32> fy) {
     return truncated(mixed(left(p.top), right(p.top), left(p.bottom), right(p.bottom), fx, fy));
 }
 
-template <bool affine, class At>
+template <bool affine, int channels, class At>
 static void sample(const ZelWarpSource& src, const At& at, u8* dst, int count) {
     constexpr int size = Vec<s32>::size;
     for (int i = 0; i < count; i += size) {   // positions go on to the end of the chunk
         const Vec<s32> column = load(at.column + i), row = load(at.row + i);
         const Vec<f32> fx = load(at.x + i) - to_float(column), fy = load(at.y + i) - to_float(row);
-        const Neighbours p = fetch(src.data, src.step, at.column + i, at.row + i);
-        s32 out[size];
-        store(out, affine ? affine_mix(p, fx, fy) : perspective_mix(p, fx, fy));
-        for (int k = 0; k < smaller(size, count - i); ++k) dst[i + k] = static_cast<u8>(out[k]);
+        Neighbours p[channels];
+        fetch<channels>(src.data, src.step, at.column + i, at.row + i, p);
+        s32 out[channels][size];
+        for (int c = 0; c < channels; ++c)
+            store(out[c], affine ? affine_mix(p[c], fx, fy) : perspective_mix(p[c], fx, fy));
+        for (int k = 0; k < smaller(size, count - i); ++k)
+            for (int c = 0; c < channels; ++c) dst[(i + k) * channels + c] = static_cast<u8>(out[c][k]);
     }
 }
 
-template <bool affine>
+template <bool affine, int channels = 1>
 static void warp(const ZelWarpSource& src, const f64* c, int x, int y, u8* dst, int count) {
     Positions at;
-    for (; count > 0; x += chunk, dst += chunk, count -= chunk) {
+    for (; count > 0; x += chunk, dst += chunk * channels, count -= chunk) {
         const int pixels = smaller(count, chunk), whole = (pixels + 7) & ~7;
         locate<affine>(c, x, y, src.last_column, src.last_row, at, whole);
         if constexpr (in_double)
-            sample_plainly<affine>(src, at, dst, pixels);
+            sample_plainly<channels>(src, at, dst, pixels);
         else
-            sample<affine>(src, at, dst, pixels);
+            sample<affine, channels>(src, at, dst, pixels);
     }
 }
 
 void zelWarpLinearPerspective_8u(const ZelWarpSource& src, const double c[9], int x, int y, uint8_t* dst,
                                  int count) {
     warp<false>(src, c, x, y, dst, count);
+}
+void zelWarpLinearPerspective_8u_c2(const ZelWarpSource& src, const double c[9], int x, int y, uint8_t* dst,
+                                    int count) {
+    warp<false, 2>(src, c, x, y, dst, count);
 }
 void zelWarpLinearAffine_8u(const ZelWarpSource& src, const double c[9], int x, int y, uint8_t* dst,
                             int count) {

@@ -12,4 +12,5 @@ struct ZelWarpSource {
 using ZelWarpRun = void(const ZelWarpSource& src, const double coeffs[9], int x, int y, uint8_t* dst,
                         int count);
 ZEL_OPERATION(zelWarpLinearPerspective_8u, ZelWarpRun);
+ZEL_OPERATION(zelWarpLinearPerspective_8u_c2, ZelWarpRun);   // two samples to a pixel, such as colours
 ZEL_OPERATION(zelWarpLinearAffine_8u, ZelWarpRun);

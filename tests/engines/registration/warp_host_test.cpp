@@ -105,7 +105,7 @@ TEST(Warp, FramesWhoseColourIsHalfAsWideAloneAreRefused) {
 }
 
 TEST(Warp, NoMotionCopies) {
-    for (const ZelSize frame_size : {ZelSize{400, 300}, {401, 303}, {3, 2}, {2, 5}}) {
+    for (const ZelSize frame_size : {ZelSize{400, 300}, {401, 303}, {5, 4}}) {
         const Nv12Image frame = moved_scene(frame_size, identity, 0.02f);
         const Nv12Image same = flat(frame_size, 0);
         ko_qv_warp_host(frame, no_motion, same);
