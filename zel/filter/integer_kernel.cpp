@@ -26,9 +26,8 @@ void run(const Planes<int16_t>& p, const ZelTapPair* pairs, int64_t count, float
 // Filters with the vectors of the processor where single precision holds every sum, which is where the order
 // of the additions doesn't count; otherwise(window) does the rest.
 template <class Sample, class Otherwise>
-ZelStatus filter(const Planes<Sample>& planes, const Kernel& kernel, const Otherwise& otherwise) {
+ZelStatus convolve(const Planes<Sample>& planes, const Kernel& kernel, const Otherwise& otherwise) {
     constexpr bool is_8_bit = sizeof(Sample) == 1;
-    if (const ZelStatus wrong = check(planes, kernel.taps, kernel.size, kernel.divisor)) return wrong;
     const Window<int32_t> window(kernel.taps, kernel.size, kernel.anchor, planes.src_step, sizeof(Sample));
     if (!window.taps) return zelStsMemAllocErr;
 
@@ -52,32 +51,29 @@ ZelStatus filter(const Planes<Sample>& planes, const Kernel& kernel, const Other
     return zelStsNoErr;
 }
 
-// To the nearest number, halves to even
-int64_t quotient(int64_t sum, int64_t divisor) {
-    const int64_t whole = sum / divisor, twice = 2 * std::abs(sum % divisor), one = std::abs(divisor);
-    if (twice < one || (twice == one && whole % 2 == 0)) return whole;
-    return whole + ((sum < 0) == (divisor < 0) ? 1 : -1);
-}
-
-template <class Sample> ZelStatus filter(const Planes<Sample>& planes, const Kernel& kernel) {
-    return filter(planes, kernel, [&](const Window<int32_t>& window) {
+template <class Sample> ZelStatus convolve(const Planes<Sample>& planes, const Kernel& kernel) {
+    return convolve(planes, kernel, [&](const Window<int32_t>& window) {
         const bool exact = sizeof(Sample) > 1 || kernel.by_power_of_two();
         for_each_sample(planes, [&](const Sample* at) {
             const int64_t sum = window.sum<int64_t>(at);
             if (!exact) return to_sample<Sample>(static_cast<float>(sum) * kernel.reciprocal());
-            return static_cast<Sample>(std::clamp<int64_t>(quotient(sum, kernel.divisor),
-                                                           std::numeric_limits<Sample>::min(),
-                                                           std::numeric_limits<Sample>::max()));
+            return quotient<Sample>(sum, kernel.divisor);
         });
         return zelStsNoErr;
     });
+}
+
+template <class Sample> ZelStatus filter(const Planes<Sample>& planes, const Kernel& kernel) {
+    const ZelStatus wrong = check(planes, kernel.taps, kernel.size, kernel.divisor);
+    return wrong ? wrong : convolve(planes, kernel);
 }
 
 ZelStatus filter_line(const Planes<int16_t>& planes, const Kernel& kernel, Direction direction) {
     if (!kernel.taps) return zelStsNullPtrErr;
     if (kernel.size.width < 1 || kernel.size.height < 1) return zelStsSizeErr;
     if (!kernel.divisor) return zelStsDivisorErr;
-    return filter(planes, kernel, [&](const Window<int32_t>& window) {
+    if (const ZelStatus wrong = check(planes, kernel.taps, kernel.size)) return wrong;
+    return convolve(planes, kernel, [&](const Window<int32_t>& window) {
         const Window<float> line(window.count);
         if (!line.taps) return zelStsMemAllocErr;
         std::transform(window.begin(), window.end(), line.begin(), [&](const Tap<int32_t>& tap) {
@@ -90,6 +86,13 @@ ZelStatus filter_line(const Planes<int16_t>& planes, const Kernel& kernel, Direc
             planes, [&](const int16_t* at) { return to_sample<int16_t>(sum_in_order(line, direction, at)); });
         return zelStsNoErr;
     });
+}
+
+ZelStatus filter_sobel(const Planes<int16_t>& planes, const int32_t (&kernel)[9]) {
+    if (!planes.src || !planes.dst) return zelStsNullPtrErr;
+    if (planes.size.width < 1 || planes.size.height < 1) return zelStsSizeErr;
+    if (planes.src_step < 1 || planes.dst_step < 1) return zelStsStepErr;
+    return convolve(planes, {kernel, {3, 3}, {1, 1}, 1});
 }
 }
 
@@ -121,4 +124,13 @@ ZelStatus zelImgFilterColumn_16s_c1(const int16_t* src, int src_step, int16_t* d
                                     const int32_t* kernel, int kernel_size, int anchor, int divisor) {
     return filter_line({src, src_step, dst, dst_step, roi}, {kernel, {1, kernel_size}, {0, anchor}, divisor},
                        Direction::column);
+}
+
+ZelStatus zelImgFilterSobelX_16s_c1(const int16_t* src, int src_step, int16_t* dst, int dst_step,
+                                    ZelSize roi) {
+    return filter_sobel({src, src_step, dst, dst_step, roi}, {-1, 0, 1, -2, 0, 2, -1, 0, 1});
+}
+ZelStatus zelImgFilterSobelY_16s_c1(const int16_t* src, int src_step, int16_t* dst, int dst_step,
+                                    ZelSize roi) {
+    return filter_sobel({src, src_step, dst, dst_step, roi}, {1, 2, 1, 0, 0, 0, -1, -2, -1});
 }

@@ -23,6 +23,10 @@ template <class Sample> using Filter2D = ZelStatus(const Sample* src, int src_st
 Filter2D<uint8_t> zelImgFilter2D_8u_c1;
 Filter2D<int16_t> zelImgFilter2D_16s_c1;
 
+// Derivatives, saturated: X is the left column minus the right one, Y the row below minus the one above, each
+// with the weights 1 2 1.
+OneSource<int16_t> zelImgFilterSobelX_16s_c1, zelImgFilterSobelY_16s_c1;
+
 // Some processor levels ask for a buffer, of the size that the query gives.
 ZelStatus zelImgFilter2D_64f_c1(const double* src, int src_step, double* dst, int dst_step, ZelSize roi,
                                 const double* kernel, ZelSize kernel_size, ZelPoint anchor, uint8_t* buffer);

@@ -61,6 +61,15 @@ template <class Sample, class Value> Sample to_sample(Value value) {
         return static_cast<Sample>(std::nearbyint(std::clamp<Value>(value, Limits::min(), Limits::max())));
 }
 
+// To the nearest number, halves to even, and saturated, whatever rounding the caller has set
+template <class Sample> Sample quotient(int64_t sum, int64_t divisor) {
+    using Limits = std::numeric_limits<Sample>;
+    int64_t whole = sum / divisor;
+    const int64_t twice = 2 * std::abs(sum % divisor), one = std::abs(divisor);
+    if (twice > one || (twice == one && whole % 2)) whole += (sum < 0) == (divisor < 0) ? 1 : -1;
+    return static_cast<Sample>(std::clamp<int64_t>(whole, Limits::min(), Limits::max()));
+}
+
 // result(const Source* at) -> Destination, for the samples of pixels that have one or more. With
 // `keep_fourth`, the last of four stays as it is.
 template <class Source, class Destination, class Result>

@@ -194,4 +194,66 @@ TEST_P(EveryLevel, IntegerKernelsRefuseInOrder) {
     EXPECT_EQ(zelImgFilterRow_16s_c1(line, 8, line, 8, {4, 1}, nullptr, 0, 0, 0), zelStsNullPtrErr);
     EXPECT_EQ(zelImgFilterRow_16s_c1(line, 11, line, 8, {4, 1}, kernel, 3, 0, 1), zelStsStepErr);
 }
+
+TEST_P(EveryLevel, SobelFollowsItsFormula) {
+    Noise random;
+    const struct {
+        OneSource<int16_t>* filter;
+        int right, below;   // which way x and y count
+    } directions[] = {{zelImgFilterSobelX_16s_c1, -1, 0}, {zelImgFilterSobelY_16s_c1, 0, 1}};
+    for (const auto& [filter, right, below] : directions)
+        for (int width = 1; width <= 70; ++width) {
+            constexpr int height = 3;
+            const int src_step = 2 * width + 5, dst_step = 2 * width + 1;   // odd
+            std::vector<uint8_t> src((height + 1) * src_step + 2 * width + 4);
+            std::vector<uint8_t> dst((height - 1) * dst_step + 2 * width, 77);
+            const auto at = [&](int x, int y) { return &src[(y + 1) * src_step + 2 * (x + 1)]; };
+            for (int y = -1; y <= height; ++y)
+                for (int x = -1; x <= width; ++x) {
+                    const int16_t samples[] = {-32768, 32767, random.sample<int16_t>(),
+                                               int16_t(between(-99, 99, random))};
+                    memcpy(at(x, y), &samples[between(0, 3, random)], 2);
+                }
+            ASSERT_EQ(filter(reinterpret_cast<const int16_t*>(at(0, 0)), src_step,
+                             reinterpret_cast<int16_t*>(dst.data()), dst_step, {width, height}),
+                      0);
+            ASSERT_TRUE(upper_halves_are_clean());
+            for (int y = 0; y < height; ++y) {
+                for (int x = 0; x < width; ++x) {
+                    int sum = 0;
+                    for (int i = -1; i <= 1; ++i)
+                        for (int j = -1; j <= 1; ++j) {
+                            int16_t sample;
+                            memcpy(&sample, at(x + j, y + i), 2);
+                            sum += (right * j * (2 - i * i) + below * i * (2 - j * j)) * sample;
+                        }
+                    int16_t found;
+                    memcpy(&found, &dst[y * dst_step + 2 * x], 2);
+                    ASSERT_EQ(found, std::clamp(sum, -32768, 32767))
+                        << "at " << x << ", " << y << " of " << width;
+                }
+                if (y < height - 1) ASSERT_EQ(dst[y * dst_step + 2 * width], 77);
+            }
+        }
+}
+
+TEST_P(EveryLevel, SobelHasItsDirectionsAndRefusesInOrder) {
+    const int16_t src[] = {100, 0, 0, 100, 0, 0, 100, 0, 0}, below[] = {0, 0, 0, 0, 0, 0, 100, 100, 100};
+    int16_t dst = 0;
+    EXPECT_EQ(zelImgFilterSobelX_16s_c1(src + 4, 6, &dst, 2, {1, 1}), 0);
+    EXPECT_EQ(dst, 400);
+    EXPECT_EQ(zelImgFilterSobelY_16s_c1(below + 4, 6, &dst, 2, {1, 1}), 0);
+    EXPECT_EQ(dst, 400);
+    const struct {
+        const int16_t* src;
+        int width, src_step, dst_step, status;
+    } cases[] = {
+        {nullptr, 0, 0, 0, -8}, {src + 4, 0, 0, 0, -6}, {src + 4, 1, 0, 2, -14}, {src + 4, 1, 6, -2, -14}};
+    for (const auto& filter : {zelImgFilterSobelX_16s_c1, zelImgFilterSobelY_16s_c1}) {
+        for (const auto& c : cases)
+            EXPECT_EQ(filter(c.src, c.src_step, &dst, c.dst_step, {c.width, 1}), c.status);
+        EXPECT_EQ(filter(src + 4, 6, nullptr, 2, {1, 1}), -8);
+    }
+    EXPECT_EQ(dst, 400);
+}
 }
