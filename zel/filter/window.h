@@ -95,6 +95,21 @@ ZelStatus filter_pixels(const Planes<Source, Destination>& planes, const double*
     return zelStsNoErr;
 }
 
+// The least sample of the mask, whose sample `anchor` lies in the place of the result. A NaN counts only
+// where there is nothing else. Not in place.
+template <class Sample> void minimum_pixels(const Planes<Sample>& planes, ZelSize mask, ZelPoint anchor,
+                                            int channels, bool keep_fourth) {
+    const auto minimum = [&](const Sample* at) {
+        const Sample* row = byte_offset(at, -anchor.y * planes.src_step) - int64_t{anchor.x} * channels;
+        Sample least = *row;
+        for (int y = 0; y < mask.height; ++y, row = byte_offset(row, planes.src_step))
+            for (int64_t x = 0; x < mask.width; ++x)
+                least = static_cast<Sample>(std::fmin(least, row[x * channels]));
+        return least;
+    };
+    for_each_sample(planes, minimum, channels, keep_fourth);
+}
+
 // What filters with kernels check, in this order
 template <class Sample>
 ZelStatus check(const Planes<Sample>& planes, const void* kernel, ZelSize size, int divisor = 1) {

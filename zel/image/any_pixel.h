@@ -87,6 +87,13 @@ void copy_channel(Samples<const T> src, int src_channels, Samples<T> dst, int ds
         for (int64_t x = 0; x < roi.width; ++x) dst.row(y)[x * dst_channels] = src.row(y)[x * src_channels];
 }
 
+// The first pixel of a row with this value in the channel that `row` points to, or `length`
+template <class T> int64_t find_pixel(const T* row, int channels, int64_t length, T value) {
+    int64_t x = 0;
+    while (x < length && row[x * channels] != value) ++x;
+    return x;
+}
+
 // Each channel becomes the sum of the three old ones, weighted by a row of the matrix, and the row's last
 // number. The channels may lie in planes or, `distance` samples apart, in pixels.
 template <class T> void twist_pixels(const Samples<const T> (&src)[3], const Samples<T> (&dst)[3],

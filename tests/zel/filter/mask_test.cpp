@@ -3,6 +3,7 @@
 #include "tests/support/every_level.h"
 #include "tests/zel/filter/surrounded.h"
 #include "zel/filter/operations.h"
+#include "zel/filter/window.h"
 
 namespace {
 // No byte too large, and at an odd address
@@ -203,6 +204,43 @@ TEST_P(EveryLevel, MinimaFollowTheDefinition) {
     EXPECT_EQ(std::vector(found.begin(), found.begin() + 3), std::vector<float>({3, 1, 1}));
     EXPECT_EQ(std::vector(found.begin() + 4, found.end()),
               std::vector<float>({-2, -2, INFINITY, 7, -INFINITY, -INFINITY}));
+}
+
+// Each channel is filtered as if it were alone.
+template <class Sample, class Filter> void expect_minima_of_channels(const Filter& filter) {
+    Noise random;
+    for (const auto& [channels, keep_fourth] : {std::pair{3, false}, {4, false}, {4, true}})
+        for (int round = 0; round < 20; ++round) {
+            const ZelSize roi{between(1, 9, random), between(1, 5, random)},
+                mask{between(1, 5, random), between(1, 5, random)};
+            const ZelPoint anchor{between(0, mask.width - 1, random), between(0, mask.height - 1, random)};
+            const int right = mask.width - 1 - anchor.x, bottom = mask.height - 1 - anchor.y,
+                      row = roi.width * channels;
+            Surrounded<Sample> src({row, roi.height},
+                                   {anchor.x * channels, anchor.y, right * channels, bottom}, random);
+            std::vector<Sample> dst(row * roi.height, 7), expected(dst), alone(roi.width * roi.height);
+            zel::minimum_pixels<Sample>(
+                {src.region(), src.step(), dst.data(), row * int{sizeof(Sample)}, roi}, mask, anchor,
+                channels, keep_fourth);
+            for (int c = 0; c < channels - keep_fourth; ++c) {
+                Surrounded<Sample> channel(roi, {anchor.x, anchor.y, right, bottom}, random);
+                for (int y = -anchor.y; y < roi.height + bottom; ++y)
+                    for (int x = -anchor.x; x < roi.width + right; ++x)
+                        channel.at(x, y) = src.at(x * channels + c, y);
+                ASSERT_EQ(filter(channel.region(), channel.step(), alone.data(),
+                                 roi.width * int{sizeof(Sample)}, roi, mask, anchor),
+                          0);
+                for (size_t i = 0; i < alone.size(); ++i) expected[i * channels + c] = alone[i];
+            }
+            ASSERT_EQ(dst, expected) << channels << " channels, mask " << mask.width << " x " << mask.height;
+        }
+}
+
+TEST(PlainWindow, HasTheMinimaOfEachChannel) {
+    expect_minima_of_channels<uint8_t>(zelImgFilterMin_8u_c1);
+    expect_minima_of_channels<uint16_t>(zelImgFilterMin_16u_c1);
+    expect_minima_of_channels<int16_t>(zelImgFilterMin_16s_c1);
+    expect_minima_of_channels<float>(zelImgFilterMin_32f_c1);
 }
 
 TEST_P(EveryLevel, MinimaRefuseInOrder) {

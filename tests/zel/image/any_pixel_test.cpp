@@ -73,6 +73,19 @@ TEST(AnyPixel, CopiesPixelsAndChannels) {
     EXPECT_EQ(bordered, Numbers({30, 31, 32, 30, 31, 32, 30, 31, 32, 30, 31, 32, 1, 2, 3, 30, 31, 32}));
 }
 
+TEST(AnyPixel, FindsTheFirstPixelWithAValue) {
+    const uint8_t row[] = {5, 7, 0, 6, 5, 7, 6, 5, 0, 5, 7, 7};
+    const struct {
+        int channel, channels, value, found;
+    } cases[] = {{0, 3, 5, 0}, {0, 3, 6, 1}, {1, 3, 5, 1}, {2, 3, 7, 1},
+                 {2, 3, 5, 4}, {0, 4, 0, 2}, {3, 4, 7, 2}, {1, 4, 0, 3}};
+    for (const auto& c : cases)
+        EXPECT_EQ(find_pixel<uint8_t>(row + c.channel, c.channels, 12 / c.channels, uint8_t(c.value)),
+                  c.found)
+            << c.value << " in " << c.channel;
+    EXPECT_EQ(find_pixel<uint8_t>(row, 3, 0, 5), 0);
+}
+
 TEST(AnyPixel, TwistsPlanesAndPixels) {
     const float matrix[3][4] = {{0.5f, 0, 0, 0}, {0, 0.5f, 0, 0.25f}, {0, 0, 1, -300}};
     const uint8_t src[] = {1, 3, 255, 9, 5, 255, 100, 9};
