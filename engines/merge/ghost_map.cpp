@@ -5,6 +5,7 @@
 
 #include "core/box.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_once]) {
@@ -14,15 +15,11 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
 }
 
 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
-    for (int c = 0; c < 3; ++c) {
-        const uint8_t* const levels = params.match_lut[c].data();
-        for (auto& pixels : reference.c[c])
-            for (uint8_t& level : pixels) level = levels[level];
-    }
+    for (int c = 0; c < 3; ++c) look_up(params.match_lut[c], reference.c[c], reference.c[c]);
 }
 
-void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-             const DeghostParams& params, GhostBlocks& ghosts) {
+ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
+                           const DeghostParams& params, GhostBlocks& ghosts) {
     int16_t matched[3][blocks_at_once], seen[3][blocks_at_once];
     means(reference, matched);
     means(frame, seen);
@@ -59,10 +56,12 @@ void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& referenc
     }
 }
 
-static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inverted, uint8_t* to,
-                    int width) {
+ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, uint16_t gain, bool inverted,
+                                  uint8_t* to) {
+    const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
+    const float of_area = 1.0f / ((2 * radius + 1) * (2 * radius + 1));
     const uint8_t flipped = inverted ? 255 : 0;
-    for (int x = 0; x < width; ++x) {
+    for (int x = 0; x < src.width; ++x) {
         const uint8_t mean = static_cast<int>(sums[x] * of_area + 0.5f);   // the area is odd: no halves
         const uint16_t scaled = (mean ^ flipped) * gain;
         to[x] = std::min<int>(rounded<4>(scaled), 255) ^ flipped;
@@ -70,11 +69,7 @@ static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inv
 }
 
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
-    const int side = 2 * radius + 1;
-    parallel_for(dst.height, [&](int y) {
-        const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
-        amplify(sums.data(), 1.0f / (side * side), gain, inverted, dst.row(y), dst.width);
-    });
+    parallel_for(dst.height, [&](int y) { box_row(src, y, radius, gain, inverted, dst.row(y)); });
 }
 
 void ghost_map_smooth(int erosion_gain, int dilation_gain, Image<uint8_t>& map, Image<uint8_t>& scratch) {
