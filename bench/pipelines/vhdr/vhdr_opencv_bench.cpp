@@ -2,10 +2,12 @@
 
 #include <opencv2/photo.hpp>
 
+#include "bench/support/keep_pages.h"
 #include "scenes/video.h"
 
 // The yardstick of `vhdr`: the same exposures with 8 bits, aligned and fused.
 static void opencv_video_fusion(benchmark::State& state) {
+    keep_pages();
     constexpr int width = 1920, height = 1080;
     const Room room(width, height, 1);
     const Burst burst(width, height, 2);
