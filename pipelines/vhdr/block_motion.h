@@ -11,6 +11,6 @@ inline ZelSize blocks_of_plane(ZelSize plane) {
 }
 
 // For each block of `plane`, row by row, how far from its own place it lies in `other`, which has the same
-// size. It is looked for around its predicted place, or its own where there are no predictions.
+// size. It is looked for around its predicted place.
 void find_blocks(Plane<const uint8_t> plane, Plane<const uint8_t> other,
                  std::span<const BlockVector> predictions, std::span<BlockVector> found);

@@ -10,7 +10,8 @@ static void block_motion(benchmark::State& state) {
     const Nv12Image plane = rendered(size, {}, Surfaces(1)),
                     other = rendered(size, {camera_motion(960, 540, 4, 3)}, Surfaces(1));
     const ZelSize blocks = blocks_of_plane(size);
-    std::vector<BlockVector> found(blocks.width * blocks.height);
-    for (auto _ : state) find_blocks(plane.luma, other.luma, {}, found);
+    const std::vector<BlockVector> predictions(blocks.width * blocks.height);
+    std::vector<BlockVector> found = predictions;
+    for (auto _ : state) find_blocks(plane.luma, other.luma, predictions, found);
 }
 BENCHMARK(block_motion)->ArgName("threads")->Arg(0)->Arg(1)->UseRealTime()->Unit(benchmark::kMillisecond);

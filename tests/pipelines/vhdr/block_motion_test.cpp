@@ -6,8 +6,9 @@
 
 namespace {
 std::vector<BlockVector> search(const Image<uint8_t>& plane, const Image<uint8_t>& other,
-                                const std::vector<BlockVector>& predictions = {}) {
+                                std::vector<BlockVector> predictions = {}) {
     const ZelSize blocks = blocks_of_plane(plane->size());
+    predictions.resize(blocks.width * blocks.height);
     std::vector<BlockVector> found(blocks.width * blocks.height);
     find_blocks(plane, other, predictions, found);
     return found;
