@@ -36,8 +36,9 @@ enum {
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes. So far HDR works on KO_QV_TARGET_CPU, ULL on KO_QV_TARGET_REFERENCE_V2 and video
- * HDR on both reference targets, which all use the processor. Other targets are refused. */
+/* Where a pipeline composes. Video HDR works on all its targets: on any OpenCL device, or on the processor as
+ * reference. So far HDR works on KO_QV_TARGET_CPU alone, and ULL on KO_QV_TARGET_REFERENCE_V2, which both use
+ * the processor. Other targets are refused. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */

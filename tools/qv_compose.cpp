@@ -22,7 +22,7 @@ static const char help[] =
     "Without pictures it composes a made-up scene, and measures the result against the truth.\n"
     "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
-    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull, vhdr) and cpu (hdr)\n"
+    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull, vhdr), gpu (vhdr) and cpu (hdr)\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the made-up burst (ull)\n"
     "  --gain 32                  of the sensor; more gain, more noise (hdr: 1)\n"

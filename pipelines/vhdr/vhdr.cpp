@@ -44,8 +44,9 @@ void ko_qv_vhdr::compose(const ExposurePair& frames, const VideoPicture& picture
     });
 }
 
-static VhdrTarget target_for(int target) {
+static VhdrTarget target_for(int target, ko_qv_context& context, ZelSize size) {
     if (target == KO_QV_TARGET_REFERENCE || target == KO_QV_TARGET_REFERENCE_V2) return vhdr_host();
+    if (target == KO_QV_TARGET_GPU_V2) return vhdr_opencl(context, size);
     ko_qv_log_plain("Target device not supported.\n");
     throw Error(KO_QV_ERR_ARGUMENT, "Failed to find operations for the specified target.");
 }
@@ -59,7 +60,8 @@ ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context* context, int32_t 
         require(context, "QV context not set.");
         require(width > 1 && height > 1 && width % 2 == 0 && height % 2 == 0,
                 "Both sides are even, and at least 2.");
-        *vhdr = new ko_qv_vhdr(target_for(target), {width, height});
+        const ZelSize size{width, height};
+        *vhdr = new ko_qv_vhdr(target_for(target, *context, size), size);
     });
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 
+#include "core/context.h"
 #include "core/image.h"
 #include "pipelines/vhdr/block_motion.h"
 #include "pipelines/vhdr/merge.clh"
@@ -46,3 +47,4 @@ class VhdrComposition {
 using VhdrTarget =
     std::function<std::unique_ptr<VhdrComposition>(const ExposurePair& frames, const VideoPicture& picture)>;
 VhdrTarget vhdr_host();
+VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame);   // throws where there is no device

@@ -27,3 +27,8 @@ BENCHMARK_CAPTURE(vhdr, host, KO_QV_TARGET_REFERENCE_V2)
     ->Arg(1)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(vhdr, opencl, KO_QV_TARGET_GPU_V2)
+    ->ArgName("threads")
+    ->Arg(0)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "core/opencl/kernel.h"
 #include "scenes/picture.h"
+#include "tests/support/noise.h"
 
 namespace {
 std::vector<BlockVector> search(const Image<uint8_t>& plane, const Image<uint8_t>& other,
@@ -75,6 +77,40 @@ TEST(BlockMotion, OfEqualPlacesTheNearestThenTheLeftmostAndUppermostWins) {
         const BlockVector middle = search(lines(0, 0), lines(dx, dy))[2 * 5 + 2];
         EXPECT_EQ(middle.x, 4 * x) << dx << ", " << dy;
         EXPECT_EQ(middle.y, 4 * y) << dx << ", " << dy;
+    }
+}
+
+TEST(BlockMotion, IsTheSameOnDevices) {
+    ko_qv_context context{};
+    ko_qv_opencl_handler& device = *opencl_device(context);
+    ko_qv_opencl_kernel blocks_found(device, "pipelines/vhdr/block_motion", "blocks_found");
+    for (const ZelSize size : {ZelSize{16, 16}, {33, 17}, {131, 77}, {960, 540}}) {
+        const auto part = [&](int left, int top) {
+            const Surfaces surfaces(2);
+            return std::move(rendered(size, {identity, 0.01f, 7}, [&](double x, double y) {
+                                 return surfaces(x + left, y + top);
+                             }).luma);
+        };
+        const Image<uint8_t> plane = part(0, 0), other = part(5, -3);
+        const ZelSize blocks = blocks_of_plane(size);
+        Noise random;
+        for (const int farthest : {0, 50, 8000}) {   // in quarters; the last ones lead outside
+            std::vector<BlockVector> predictions(blocks.width * blocks.height), found = predictions;
+            for (BlockVector& p : predictions)
+                for (int16_t* const at : {&p.x, &p.y})
+                    *at = farthest ? random.sample<int16_t>() % farthest : 0;
+            const DeviceMemory result(device, found.data(), found.size() * sizeof found[0]);
+            blocks_found.run_groups(blocks, 32, DeviceImage<const uint8_t>(device, plane),
+                                    DeviceImage<const uint8_t>(device, other),
+                                    DeviceMemory(device, static_cast<const void*>(predictions.data()),
+                                                 predictions.size() * sizeof predictions[0]),
+                                    result);
+            result.map<BlockVector>();
+            const std::vector<BlockVector> expected = search(plane, other, predictions);
+            for (size_t i = 0; i < found.size(); ++i)
+                ASSERT_TRUE(found[i].x == expected[i].x && found[i].y == expected[i].y)
+                    << "block " << i << " of " << size.width << "x" << size.height << ", up to " << farthest;
+        }
     }
 }
 }

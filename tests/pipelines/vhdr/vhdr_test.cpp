@@ -7,12 +7,14 @@
 #include "bench/support/threads.h"
 #include "core/error.h"
 #include "core/frame.h"
+#include "core/opencl/device.h"
+#include "platform/system.h"
 #include "scenes/video.h"
 #include "tests/support/guarded_memory.h"
 #include "tests/support/system_folder.h"
 
 namespace {
-constexpr int targets[] = {KO_QV_TARGET_REFERENCE_V2};
+constexpr int targets[] = {KO_QV_TARGET_REFERENCE_V2, KO_QV_TARGET_GPU_V2};
 
 // The samples of a picture, without what lies between the rows
 std::vector<uint8_t> samples(const ko_frame& frame) {
@@ -141,6 +143,35 @@ TEST_F(Vhdr, AllTargetsWriteTheSameBytesAndNoOthers) {
                 << c.name;
         }
     }
+}
+
+// Frames come from ever new memory, as a camera's may. The device keeps none of it.
+TEST_F(Vhdr, AVideoIsTheSameOnAllTargetsAndLeavesNothingBehind) {
+    constexpr int width = 320, height = 240;
+    std::vector<VideoPair> video;
+    for (int i = 0; i < 20; ++i) video.push_back(moved_pair(width, height, 6 * std::sin(i), i));
+    const auto host = pipeline(width, height, KO_QV_TARGET_REFERENCE_V2),
+               device = pipeline(width, height, KO_QV_TARGET_GPU_V2);
+    const auto clGetContextInfo = reinterpret_cast<decltype(::clGetContextInfo)*>(
+        library_function("libOpenCL.so.1", "clGetContextInfo"));
+    const auto references = [&] {
+        cl_uint count = 0;
+        clGetContextInfo(opencl_device(*context)->context.get(), CL_CONTEXT_REFERENCE_COUNT, sizeof count,
+                         &count, nullptr);
+        return count;
+    };
+    cl_uint before = 0;
+    for (int i = 0; i < 200; ++i) {
+        VideoPair pair(width, height);
+        for (int f = 0; f < 2; ++f)
+            std::memcpy(pair.frames[f].data, video[i % 20].frames[f].data, pair.frames[f].size);
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(device.get(), &pair.out, pair.frames, nullptr), 0) << i;
+        if (!i) before = references();
+        if (i >= 20) continue;
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(host.get(), &video[i].out, pair.frames, nullptr), 0) << i;
+        EXPECT_EQ(samples(pair.out), samples(video[i].out)) << i;
+    }
+    EXPECT_EQ(references(), before);
 }
 
 TEST_F(Vhdr, WhatIsRefusedChangesNothing) {
