@@ -38,10 +38,6 @@ struct Workshop {
         merged{device, merge, "merged"}, tones_mapped{device, tone_mapping, "tones_mapped"};
 };
 
-template <class Sample> ZelSize size_of(const DeviceImage<Sample>& image) {
-    return {image.plane().width, image.plane().height};
-}
-
 struct DeviceExposure {
     DeviceExposure(ko_qv_opencl_handler& device, Nv12<const uint16_t> frame)
         : luma(device, frame.luma), chroma(device, frame.chroma) {}
@@ -66,9 +62,9 @@ class VhdrOpencl : public VhdrComposition {
                      std::span<BlockVector> found) override {
         const DeviceImage<uint8_t>& plane = w_.long_levels[level];
         const DeviceMemory result(w_.device, found.data(), found.size_bytes());
-        w_.blocks_found.run_groups(blocks_of_plane(size_of(plane)), 32, plane, w_.short_levels[level],
-                                   DeviceMemory(w_.device, predictions.data(), predictions.size_bytes()),
-                                   result);
+        w_.blocks_found.run_groups(
+            blocks_of_plane(plane.size()), 32, plane, w_.short_levels[level],
+            DeviceMemory::copy_of(w_.device, predictions.data(), predictions.size_bytes()), result);
         result.map<BlockVector>();
     }
     Plane<const uint8_t> long_level(int level) override {
@@ -77,8 +73,8 @@ class VhdrOpencl : public VhdrComposition {
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         seen_levels_.clear();
-        w_.warped.run(size_of(w_.luma), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, w_.luma);
-        w_.warped.run(size_of(w_.chroma), short_one_.chroma, 2, motion.x, motion.y, w_.chroma);
+        w_.warped.run(w_.luma.size(), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, w_.luma);
+        w_.warped.run(w_.chroma.size(), short_one_.chroma, 2, motion.x, motion.y, w_.chroma);
         w_.ghosts_found.run(w_.blocks, w_.luma, w_.chroma, long_one_.luma, long_one_.chroma, limits,
                             w_.ghosts);
         w_.ghosts_grown.run(w_.blocks, w_.ghosts, w_.grown);
@@ -89,7 +85,7 @@ class VhdrOpencl : public VhdrComposition {
     void map_tones(const ToneCurves& curves) override {
         seen_colours_ = {};
         w_.tones_mapped.run(w_.blocks, w_.colours[0], w_.colours[1], w_.colours[2],
-                            DeviceMemory(w_.device, &curves, sizeof curves), luma_, u_, v_);
+                            DeviceMemory::copy_of(w_.device, &curves, sizeof curves), luma_, u_, v_);
     }
     void finish() override { luma_.map(), u_.map(), v_.map(); }
 
@@ -102,9 +98,9 @@ class VhdrOpencl : public VhdrComposition {
     void build(const DeviceImage<const uint16_t>& luma, float brightness, const Levels& levels) {
         for (int i = finest_level; i <= coarsest_level; ++i)
             if (i == finest_level)
-                w_.frame_halved.run(size_of(levels[i]), luma, brightness, levels[i]);
+                w_.frame_halved.run(levels[i].size(), luma, brightness, levels[i]);
             else
-                w_.level_halved.run(size_of(levels[i]), levels[i - 1], levels[i]);
+                w_.level_halved.run(levels[i].size(), levels[i - 1], levels[i]);
     }
 
     Workshop& w_;
