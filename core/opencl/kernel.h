@@ -48,7 +48,8 @@ class ko_qv_opencl_kernel {
         if (index != argument_count_) throw Error(KO_QV_ERR_INTERNAL, "A kernel has other arguments.");
     }
     template <class Value> void set(cl_uint& index, const Value& value) {
-        static_assert(std::is_trivially_copyable_v<Value> && !std::is_same_v<Value, bool>);
+        static_assert(std::is_trivially_copyable_v<Value> && !std::is_same_v<Value, bool> &&
+                      (!std::is_pointer_v<Value> || std::is_same_v<Value, cl_mem>));
         opencl().clSetKernelArg(kernel_.get(), index++, sizeof value, static_cast<const void*>(&value));
     }
     void set(cl_uint& index, const DeviceMemory& memory) { set(index, memory.get()); }

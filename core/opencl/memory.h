@@ -34,6 +34,7 @@ class DeviceMemory {
     static DeviceMemory copy_of(ko_qv_opencl_handler& device, const void* host, size_t bytes) {
         return {device, CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, host, bytes};
     }
+    // Takes over an image, which can't be mapped.
     DeviceMemory(ko_qv_opencl_handler& device, cl_mem image) : device_(&device), memory_(image) {}
 
     // Waits for all that was queued. Constant values can't be changed.
