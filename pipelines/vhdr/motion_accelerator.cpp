@@ -42,8 +42,8 @@ static DeviceMemory as_image(ko_qv_opencl_handler& device, const DeviceImage<uin
 void MotionAccelerator::find_blocks(const DeviceImage<uint8_t>& plane, const DeviceImage<uint8_t>& other,
                                     const DeviceMemory& predictions, const DeviceMemory& found) {
     constexpr cl_mem no_differences = nullptr;
-    search_.run_items(other.size(), accelerator_.get(), as_image(device_, plane), as_image(device_, other),
-                      predictions, found, no_differences);
+    search_.run_items(other.size(), reinterpret_cast<uintptr_t>(accelerator_.get()), as_image(device_, plane),
+                      as_image(device_, other), predictions, found, no_differences);
 }
 
 std::unique_ptr<MotionAccelerator> motion_accelerator(ko_qv_opencl_handler& device) {
