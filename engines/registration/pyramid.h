@@ -21,13 +21,17 @@ PyramidLayout pyramid_layout(ZelSize picture, int levels, PyramidPlacement place
 // How many levels OpenCL's pyramids have.
 int ko_qv_pyr_get_depth(ZelSize picture);
 
-// Writes the packed pyramid of a picture. `frame` is as wide, and half as high again.
-void ko_qv_build_multires_pyramid(Plane<const uint8_t> picture, int levels, Plane<uint8_t> frame);
+// Writes the packed pyramid of a picture. `frame` is as wide, and half as high again. With `tones`, the
+// pyramid shows each level of the picture as another one.
+void ko_qv_build_multires_pyramid(Plane<const uint8_t> picture, int levels, Plane<uint8_t> frame,
+                                  const std::array<uint8_t, 256>* tones = nullptr);
 
 // A picture and its halvings. The first level is the picture itself, which must outlive the pyramid.
 class Pyramid {
   public:
     Pyramid(Plane<const uint8_t> picture, int levels);
+    // A packed one, which must outlive this
+    Pyramid(Plane<const uint8_t> frame, ZelSize picture, int levels);
 
     int levels() const { return static_cast<int>(levels_.size()); }
     Plane<const uint8_t> level(int i) const { return levels_[i]; }
