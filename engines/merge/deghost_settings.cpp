@@ -43,7 +43,7 @@ RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture) {
     for (int row = 0; row < blocks_down(picture); ++row)
         for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
             RgbBlocks<uint8_t> rgb;
-            to_rgb(load_blocks(picture, first, row), rgb);
+            to_rgb(load_blocks(picture, first, row), Arithmetic::single_precision, rgb);
             const int count = std::min(blocks_at_once, blocks_across(picture) - first);
             for (int channel = 0; channel < 3; ++channel)
                 for (int pixel = 0; pixel < 4; ++pixel)

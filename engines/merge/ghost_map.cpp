@@ -1,6 +1,7 @@
 #include "engines/merge/ghost_map.h"
 
 #include <algorithm>
+#include <bit>
 #include <vector>
 
 #include "core/box.h"
@@ -22,7 +23,7 @@ void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
 }
 
 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-             const DeghostParams& params, GhostBlocks& ghosts) {
+             const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts) {
     int16_t matched[3][blocks_at_once], seen[3][blocks_at_once];
     means(reference, matched);
     means(frame, seen);
@@ -43,25 +44,48 @@ void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& referenc
         ghosts.comparable[i] = params.settings.joint_exclusion ? below[1][i] : above[1][i] & below[1][i];
 
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];
-    for (int i = 0; i < blocks_at_once; ++i) {
-        const auto difference = [&](int c) -> float {
-            return (matched[c][i] - seen[c][i]) & above[c][i] & below[c][i];
-        };
-        const float r = difference(0), g = difference(1), b = difference(2);
-        luma[i] = std::min(std::abs(round_to_int(0.299f * r + 0.587f * g + 0.114f * b)), 255);
-        const int u = round_to_int(-0.16874f * r - 0.33126f * g + 0.5f * b),
-                  v = round_to_int(0.5f * r - 0.41869f * g - 0.08131f * b);
+    const auto difference = [&](int c, int i) {
+        return (matched[c][i] - seen[c][i]) & above[c][i] & below[c][i];
+    };
+    const auto keep = [&](int i, int y, int u, int v) {
+        luma[i] = std::min(std::abs(y), 255);
         chroma[i] = std::min(std::max(std::abs(u), std::abs(v)), 255);
-    }
+    };
+    if (arithmetic == Arithmetic::whole_numbers)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const int r = difference(0, i), g = difference(1, i), b = difference(2, i);
+            keep(i, rounded<12>(1225 * r + 2404 * g + 467 * b), rounded<12>(-691 * r - 1357 * g + 2048 * b),
+                 rounded<12>(2048 * r - 1715 * g - 333 * b));
+        }
+    else
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const float r = difference(0, i), g = difference(1, i), b = difference(2, i);
+            keep(i, round_to_int(0.299f * r + 0.587f * g + 0.114f * b),
+                 round_to_int(-0.16874f * r - 0.33126f * g + 0.5f * b),
+                 round_to_int(0.5f * r - 0.41869f * g - 0.08131f * b));
+        }
     for (int i = 0; i < blocks_at_once; ++i) {
         ghosts.luma[i] = params.luma_ramp[luma[i]];
         ghosts.chroma[i] = params.chroma_ramp[chroma[i]];
     }
 }
 
-static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inverted, uint8_t* to,
-                    int width) {
+static void amplify(const uint16_t* sums, int area, uint16_t gain, bool inverted, Arithmetic arithmetic,
+                    uint8_t* to, int width) {
     const uint8_t flipped = inverted ? 255 : 0;
+    if (arithmetic == Arithmetic::whole_numbers) {
+        const int log2_area = std::bit_width(static_cast<unsigned>(area)) - 1;
+        const uint32_t factor = (gain << (6 + log2_area)) / area, least_half = (1 << (log2_area - 1)) - 1;
+        const uint16_t most = inverted ? 255 * area : 0;
+        for (int x = 0; x < width; ++x) {
+            const uint32_t sum = std::abs(most - sums[x]),
+                           mean = (sum + least_half + (sum >> log2_area & 1)) >>
+                                  log2_area;   // up to twice as much
+            to[x] = std::min<uint32_t>(rounded<10>(mean * factor), 255) ^ flipped;
+        }
+        return;
+    }
+    const float of_area = 1.0f / area;
     for (int x = 0; x < width; ++x) {
         const uint8_t mean = static_cast<int>(sums[x] * of_area + 0.5f);   // the area is odd: no halves
         const uint16_t scaled = (mean ^ flipped) * gain;
@@ -69,17 +93,19 @@ static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inv
     }
 }
 
-void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
+void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
+                         Plane<uint8_t> dst) {
     const int side = 2 * radius + 1;
     parallel_for(dst.height, [&](int y) {
         const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
-        amplify(sums.data(), 1.0f / (side * side), gain, inverted, dst.row(y), dst.width);
+        amplify(sums.data(), side * side, gain, inverted, arithmetic, dst.row(y), dst.width);
     });
 }
 
-void ghost_map_smooth(int erosion_gain, int dilation_gain, Image<uint8_t>& map, Image<uint8_t>& scratch) {
-    ko_qv_box_with_gain(map, 1, erosion_gain, true, scratch);
-    ko_qv_box_with_gain(scratch, 4, dilation_gain, false, map);
-    ko_qv_box_with_gain(map, 4, 16, false, scratch);
+void ghost_map_smooth(int erosion_gain, int dilation_gain, Arithmetic arithmetic, Image<uint8_t>& map,
+                      Image<uint8_t>& scratch) {
+    ko_qv_box_with_gain(map, 1, erosion_gain, true, arithmetic, scratch);
+    ko_qv_box_with_gain(scratch, 4, dilation_gain, false, arithmetic, map);
+    ko_qv_box_with_gain(map, 4, 16, false, arithmetic, scratch);
     std::swap(map, scratch);
 }

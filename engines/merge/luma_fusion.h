@@ -3,7 +3,7 @@
 #pragma once
 #include <array>
 
-#include "core/view.h"
+#include "core/blocks.h"
 
 // Defaults, and what the tuning makes of them
 struct LumaBlendSettings {
@@ -24,9 +24,12 @@ struct ExposureWeights {
 
 using Exposures = std::array<Plane<const uint8_t>, 3>;   // dark, middle, bright
 void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSettings& settings,
-                                Plane<uint8_t> out);
+                                Arithmetic arithmetic, Plane<uint8_t> out);
 
-// One row of a level at twice the size of the level below, times 4. `scratch` holds that level's width and 2.
-void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch, int16_t* out);
+// Rows are filtered down the columns first; in whole numbers, across them first.
+
+// One row of a level at twice the size of the level below, times 4. `scratch` holds 3 rows and 4 samples.
+void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic, int16_t* scratch,
+                int16_t* out);
 // Half the size, rounded up
-void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out);
+void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* out);

@@ -9,6 +9,8 @@
 #include "scenes/picture.h"
 
 namespace {
+constexpr Arithmetic both[] = {Arithmetic::single_precision, Arithmetic::whole_numbers};
+
 RgbDistributions even() {
     Histogram histogram;
     histogram.fill(100);
@@ -65,7 +67,7 @@ TEST(Deghost, TablesFollowTheHistograms) {
 
 // One 2x2 block by the definition
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
-                   int (&weights)[3]) {
+                   Arithmetic arithmetic, int (&weights)[3]) {
     float difference[3];
     bool above[3], below[3], below_all = true;
     for (int c = 0; c < 3; ++c) {
@@ -82,16 +84,25 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         if (!above[c] || !(joint ? below_all : below[c])) difference[c] = 0;
     const auto [r, g, b] = difference;
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
-    weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
-    weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
-                                        size(0.5f * r - 0.41869f * g - 0.08131f * b))];
+    if (arithmetic == Arithmetic::whole_numbers) {
+        const auto twelve_bits = [&](int of_r, int of_g, int of_b) {
+            return size((of_r * r + of_g * g + of_b * b) / 4096);
+        };
+        weights[0] = p.luma_ramp[twelve_bits(1225, 2404, 467)];
+        weights[1] = p.chroma_ramp[std::max(twelve_bits(-691, -1357, 2048), twelve_bits(2048, -1715, -333))];
+    } else {
+        weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
+        weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
+                                            size(0.5f * r - 0.41869f * g - 0.08131f * b))];
+    }
     weights[2] = (joint ? below_all : above[1] && below[1]) ? 255 : 0;
 }
 
 TEST(Deghost, BlocksAreComparedByTheFormula) {
     std::mt19937 random(1);
     for (const bool darker : {false, true})
-        for (int round = 0; round < 200; ++round) {
+        for (int round = 0; round < 400; ++round) {
+            const Arithmetic arithmetic = both[round % 2];
             const DeghostParams p = params(darker);
             RgbBlocks<uint8_t> frame, reference;
             const int base = random() % 256, spread = random() % 60 + 1;
@@ -104,7 +115,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
             const RgbBlocks<uint8_t> before = reference;
             GhostBlocks ghosts;
             match(p, reference);
-            compare(frame, reference, p, ghosts);
+            compare(frame, reference, p, arithmetic, ghosts);
             for (int i = 0; i < blocks_at_once; ++i) {
                 int f[3][4], r[3][4], expected[3];
                 for (int c = 0; c < 3; ++c)
@@ -112,7 +123,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
                         f[c][pixel] = frame.c[c][pixel][i], r[c][pixel] = before.c[c][pixel][i];
                         ASSERT_EQ(reference.c[c][pixel][i], p.match_lut[c][r[c][pixel]]);
                     }
-                compare_block(f, r, p, expected);
+                compare_block(f, r, p, arithmetic, expected);
                 ASSERT_EQ(ghosts.luma[i], expected[0]);
                 ASSERT_EQ(ghosts.chroma[i], expected[1]);
                 ASSERT_EQ(ghosts.comparable[i], expected[2]);
@@ -132,24 +143,28 @@ TEST(Deghost, BoxesHaveRoundedMeansAndGains) {
             picture_of<uint8_t>(size, [&](int, int) { return random() % 3 ? 0 : random(); });
         Image<uint8_t> out(size);
         for (const auto& [radius, gain, inverted] : cases) {
-            ko_qv_box_with_gain(src, radius, gain, inverted, out);
-            const int area = (2 * radius + 1) * (2 * radius + 1);
-            EXPECT_TRUE(out ==
-                        picture_of<uint8_t>(
-                            size,
-                            [&](int x, int y) {
-                                double sum = 0;
-                                for (int j = -radius; j <= radius; ++j)
-                                    for (int i = -radius; i <= radius; ++i) {
-                                        const int sample = src->row(std::clamp(
-                                            y + j, 0, size.height - 1))[std::clamp(x + i, 0, size.width - 1)];
-                                        sum += inverted ? 255 - sample : sample;
-                                    }
-                                const double result =
-                                    std::min(std::nearbyint(std::round(sum / area) * gain / 16), 255.0);
-                                return static_cast<uint8_t>(inverted ? 255 - result : result);
-                            }))
-                << size.width << " " << radius << " " << gain;
+            for (const Arithmetic arithmetic : both) {
+                ko_qv_box_with_gain(src, radius, gain, inverted, arithmetic, out);
+                const int area = (2 * radius + 1) * (2 * radius + 1);
+                const double power = std::exp2(std::floor(std::log2(area)));
+                const auto filtered = [&](int x, int y) {
+                    double sum = 0;
+                    for (int j = -radius; j <= radius; ++j)
+                        for (int i = -radius; i <= radius; ++i) {
+                            const int sample = src->row(
+                                std::clamp(y + j, 0, size.height - 1))[std::clamp(x + i, 0, size.width - 1)];
+                            sum += inverted ? 255 - sample : sample;
+                        }
+                    const double result =
+                        arithmetic == Arithmetic::whole_numbers
+                            ? std::nearbyint(sum / power) * std::floor(gain * 64 * power / area) / 1024
+                            : std::round(sum / area) * gain / 16;
+                    const double limited = std::min(std::nearbyint(result), 255.0);
+                    return static_cast<uint8_t>(inverted ? 255 - limited : limited);
+                };
+                EXPECT_TRUE(out == picture_of<uint8_t>(size, filtered))
+                    << size.width << " " << radius << " " << gain << " " << static_cast<int>(arithmetic);
+            }
         }
     }
 }
