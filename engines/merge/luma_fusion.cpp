@@ -173,7 +173,10 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSetti
         Image<uint8_t> current;
         if (level) current = Image<uint8_t>(size.size());
         const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
-        const int width = size.width, gain = 16 + (level < settings.sharpen_levels ? settings.sharpness : 0);
+        const int width = size.width;
+        // The smallest level is brightness, not detail.
+        const bool is_sharpened = level < std::min(settings.sharpen_levels, smallest);
+        const int gain = 16 + (is_sharpened ? settings.sharpness : 0);
         constexpr int band = 8;
         parallel_for_bands(size.height, band, [&](int begin, int end) {
             std::vector<int16_t> expanded(4 * width), scratch(3 * width + 4);

@@ -38,9 +38,9 @@ PyramidLayout pyramid_layout(ZelSize picture, int levels, PyramidPlacement place
     static constexpr struct {
         int rounding, alignment;
         int first, last;   // levels that lie to the right of the one before; the others lie below it
-    } rules[] = {{0, 32, 2, 2}, {1, 64, 2, 3}, {1, 1, 3, 16}};
+    } rules[] = {{0, 32, 2, 2}, {1, 32, 2, 3}, {1, 64, 2, 3}, {1, 1, 3, 16}};
     const auto [rounding, alignment, first, last] = rules[static_cast<int>(placement)];
-    const bool with_picture = placement == PyramidPlacement::packed;
+    const bool with_picture = placement <= PyramidPlacement::packed_rounded_up;
     ZelRect level{0, with_picture ? 0 : -picture.height, picture.width, picture.height};
     PyramidLayout layout{{}, with_picture ? picture : ZelSize{}};
     for (int i = 1; i < levels; ++i) {

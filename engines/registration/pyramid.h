@@ -8,9 +8,10 @@ void ko_qv_downscale_2x(Plane<const uint8_t> src, Plane<uint8_t> dst);
 
 // Where the levels of a pyramid lie in one buffer
 enum class PyramidPlacement {
-    packed,         // with the picture itself, in a frame of 3/2 its height: for the image-processing unit
-    side_by_side,   // from the second one on, their columns at multiples of 64 bytes: for OpenCL
-    compact         // from the second one on
+    packed,   // with the picture itself, in a frame of 3/2 its height: for the image-processing unit
+    packed_rounded_up,   // the same for levels of 5 taps, whose odd sides are rounded up
+    side_by_side,        // from the second one on, their columns at multiples of 64 bytes: for OpenCL
+    compact              // from the second one on
 };
 struct PyramidLayout {
     std::vector<ZelRect> levels;   // from the second one on

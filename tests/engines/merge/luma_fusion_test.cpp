@@ -92,7 +92,8 @@ TEST(LumaFusion, LevelsAreFusedByTheFormula) {
                     const double sum = detail(0) * dark +
                                        detail(1) * std::nearbyint(middle * (8191 - dark) / 8192) +
                                        detail(2) * (8191 - middle);
-                    const double gain = level < settings.sharpen_levels ? 16 + settings.sharpness : 16;
+                    const double gain =
+                        level < std::min(settings.sharpen_levels, smallest) ? 16 + settings.sharpness : 16;
                     const double blended = std::nearbyint(std::nearbyint(sum / 8192) * gain / 16);
                     const double least = std::floor(g(1) * (8191 - dark) / 8192);
                     return std::clamp(std::nearbyint((base[y][x] + blended) / 4), least, 255.0);
