@@ -45,6 +45,7 @@ TEST(LaplacianPyramid, FusedLumaIsTheSumOfPyramids) {
                 ko_qv_build_gaussian_pyramid(exposures[i], shape, levels[i]);
                 ko_qv_build_laplacian_pyramid(exposures[i], shape, details[i]);
             }
+            const float in_shade = 1.0f / (8191 - weights.middle[0]);
             const Image<int16_t> sums(packed);
             const Image<uint8_t> least(packed);
             for (int y = 0; y < packed.height; ++y)
@@ -55,7 +56,7 @@ TEST(LaplacianPyramid, FusedLumaIsTheSumOfPyramids) {
                                        details[1]->row(y)[x] * std::nearbyint(middle * rest / 8192.0) +
                                        1.0 * details[2]->row(y)[x] * (8191 - middle);
                     sums->row(y)[x] = std::nearbyint(sum / 8192);
-                    least->row(y)[x] = levels[1]->row(y)[x] * rest >> 13;
+                    least->row(y)[x] = (levels[1]->row(y)[x] * rest >> 13) * float(8191 - middle) * in_shade;
                 }
             ko_qv_sharpening_apply(sums, size, shape, settings.sharpen_levels, settings.sharpness);
             const Image<uint8_t> expected(size), fused(size);
