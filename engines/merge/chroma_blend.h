@@ -14,6 +14,7 @@ struct ChromaBlendStage {
 };
 // For three exposures, from dark to bright. Both tuning values are 0 to 255.
 struct ChromaBlendSettings {
+    ChromaBlendSettings() = default;
     ChromaBlendSettings(int highlights_sat, int transient_width);
     ChromaBlendStage stages[2];
 };

@@ -18,7 +18,8 @@ LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int sha
     return settings;
 }
 
-ExposureWeights::ExposureWeights(const LumaBlendSettings& s) {
+ExposureWeights::ExposureWeights(const LumaBlendSettings& s)
+    : sharpen_levels(s.sharpen_levels), sharpness(s.sharpness) {
     const auto fixed = [](float weight) {
         return std::clamp(static_cast<int>(std::round(8192 * weight)), 0, 8191);
     };
@@ -158,9 +159,8 @@ void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic ari
     expand_across(narrow, columns, width, out);
 }
 
-void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSettings& settings,
+void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
                                 Arithmetic arithmetic, Plane<uint8_t> out) {
-    const ExposureWeights weights(settings);
     const int smallest = std::max(static_cast<int>(std::log2(std::min(out.width, out.height))) - 1, 0);
     std::vector<Image<uint8_t>> owned[3];
     std::vector<Plane<const uint8_t>> pyramids[3];
@@ -176,8 +176,8 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSetti
         const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
         const int width = size.width;
         // The smallest level is brightness, not detail.
-        const bool is_sharpened = level < std::min(settings.sharpen_levels, smallest);
-        const int gain = 16 + (is_sharpened ? settings.sharpness : 0);
+        const bool is_sharpened = level < std::min(weights.sharpen_levels, smallest);
+        const int gain = 16 + (is_sharpened ? weights.sharpness : 0);
         constexpr int band = 8;
         parallel_for_bands(size.height, band, [&](int begin, int end) {
             std::vector<int16_t> expanded(4 * width), scratch(3 * width + 4);

@@ -16,14 +16,16 @@ struct LumaBlendSettings {
 // Each from 0 to 255
 LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int shadows, int sharpness);
 
-// Of the dark exposure and of the middle one, by their own luma. 8191 is 1.
+// The same as tables: weights of the dark exposure and of the middle one, by their own luma. 8191 is 1.
 struct ExposureWeights {
+    ExposureWeights() = default;
     explicit ExposureWeights(const LumaBlendSettings& settings);
     std::array<int16_t, 256> dark, middle;
+    int sharpen_levels, sharpness;
 };
 
 using Exposures = std::array<Plane<const uint8_t>, 3>;   // dark, middle, bright
-void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSettings& settings,
+void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
                                 Arithmetic arithmetic, Plane<uint8_t> out);
 
 // Rows are filtered down the columns first; in whole numbers, across them first.

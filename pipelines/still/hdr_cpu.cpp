@@ -42,8 +42,8 @@ void HdrCpu::deghost(const std::array<DeghostParams, 2>& params) {
 }
 
 void HdrCpu::fuse_luma(const LumaBlendSettings& settings) {
-    ko_qv_luma_processing_host({aligned_[0].luma, frames_[1].luma, aligned_[1].luma}, settings, arithmetic_,
-                               picture_.luma);
+    ko_qv_luma_processing_host({aligned_[0].luma, frames_[1].luma, aligned_[1].luma},
+                               ExposureWeights(settings), arithmetic_, picture_.luma);
 }
 
 void HdrCpu::blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) {

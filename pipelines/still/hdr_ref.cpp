@@ -8,11 +8,9 @@
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_ref.h"
 #include "pipelines/still/hdr_dump.h"
-#include "platform/parallel.h"
 
 HdrReference::HdrReference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit,
                            const Bracket& frames, Nv12<uint8_t> picture)
-
     : HdrCpu(frames, picture, Arithmetic::whole_numbers),
       warping_unit_(warping_unit),
       grid_(context, picture.luma.size(), 5) {}
@@ -33,7 +31,7 @@ std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& 
             for (int k = 0; k < 2; ++k) {
                 ko_qv_build_multires_pyramid(frames_[k ? 2 * i : 1].luma, levels, pyramids[k], &tones[k]);
                 if (is_on(dump_pyramids))
-                    ko_qv_log_pgm_frame(("luma_pyr_0" + std::to_string(2 * i + k + 1)).c_str(), pyramids[k]);
+                    ko_qv_log_pgm_frame(("luma_pyr_0" + std::to_string(2 * i + 2 - k)).c_str(), pyramids[k]);
             }
             const std::optional<Motion> motion =
                 fit_evened({pyramids[0], size, levels}, {pyramids[1], size, levels});

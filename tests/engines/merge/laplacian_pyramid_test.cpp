@@ -62,7 +62,7 @@ TEST(LaplacianPyramid, FusedLumaIsTheSumOfPyramids) {
             const Image<uint8_t> expected(size), fused(size);
             const Plane<const uint8_t> limits = least;
             ko_qv_reconstruct_laplacian_pyramid(sums, shape, expected, &limits);
-            ko_qv_luma_processing_host({exposures[0], exposures[1], exposures[2]}, settings,
+            ko_qv_luma_processing_host({exposures[0], exposures[1], exposures[2]}, weights,
                                        Arithmetic::whole_numbers, fused);
             EXPECT_TRUE(fused == expected) << size.width << ", " << sharpness;
         }
