@@ -36,8 +36,9 @@ enum {
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes. So far HDR works on KO_QV_TARGET_CPU and ULL on KO_QV_TARGET_REFERENCE_V2, which
- * both use the processor. Other targets, and all of video HDR, are refused. */
+/* Where a pipeline composes. So far HDR works on KO_QV_TARGET_CPU and KO_QV_TARGET_REFERENCE, and ULL on
+ * KO_QV_TARGET_REFERENCE_V2, which all use the processor. Other targets, and all of video HDR, are refused.
+ * KO_QV_TARGET_REFERENCE computes HDR as the image-processing unit does, of at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */

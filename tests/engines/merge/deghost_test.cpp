@@ -206,4 +206,15 @@ TEST(Deghost, RowsAreBlendedByTheFormula) {
         EXPECT_TRUE(frame.chroma == colours) << width;
     }
 }
+
+TEST(Deghost, WhatMovedAtTheEdgeIsGoneFromTheFirstRow) {
+    constexpr ZelSize size{200, 120};
+    const Nv12Image reference = flat(size, 128);
+    for (const Arithmetic arithmetic : both) {
+        const Nv12Image frame = flat(size, 128);
+        for (int y = 0; y < 30; ++y) std::fill_n(frame.luma->row(y) + 80, 40, 200);
+        ko_qv_deghost_host(reference, params(false), arithmetic, frame);
+        for (int y = 0; y < 20; ++y) EXPECT_NEAR(frame.luma->row(y)[100], 128, 2) << y;
+    }
+}
 }

@@ -2,25 +2,33 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "scenes/picture.h"
 
-// The frame saw something dark before a white wall. Its ghost was replaced by a matched, greyer white.
+// The frame saw something dark before a bright, striped wall. Where its ghost was, the wall has lost its
+// stripes.
 TEST(WhiteGhosts, TheReferenceShowsWhereTheyWere) {
     constexpr ZelSize size{400, 300};
     const auto disc = [](int x, int y) { return std::hypot(x - 200, y - 150) < 60; };
     const auto frame = picture_of<uint8_t>(size, [&](int x, int y) { return disc(x, y) ? 40 : 120; });
     const auto ghosts = picture_of<uint8_t>(size, [&](int x, int y) { return disc(x, y) ? 255 : 0; });
+    const auto matched = picture_of<uint8_t>(size, [](int, int) { return 120; });
+    const auto stripe = [](int x) { return x / 4 % 2 ? 150 : 90; };
     const Picture reference(Layout::yuv420, size), deghosted(Layout::yuv420, size);
     for (int i = 0; i < 3; ++i)
-        for (int y = 0; y < reference->planes[i].height; ++y) {
-            std::fill_n(reference->planes[i].row(y), reference->planes[i].width, 255);
-            std::fill_n(deghosted->planes[i].row(y), reference->planes[i].width, 120);
-        }
-    const Image<uint8_t> matched = picture_of<uint8_t>(size, [](int, int) { return 120; });
+        for (int y = 0; y < reference->planes[i].height; ++y)
+            for (int x = 0; x < reference->planes[i].width; ++x) {
+                reference->planes[i].row(y)[x] = stripe(x);
+                deghosted->planes[i].row(y)[x] = 120;
+            }
     blend_white_ghosts(reference, {frame, matched, ghosts, 110}, deghosted);
     for (int i = 0; i < 3; ++i) {
         const Plane<uint8_t> plane = deghosted->planes[i];
-        EXPECT_NEAR(plane.row(plane.height / 2)[plane.width / 2], 255, 3) << i;
-        EXPECT_NEAR(plane.row(plane.height / 2)[5], 120, 1) << i;
+        const uint8_t* const row = plane.row(plane.height / 2);
+        for (int x = 0; x < 8; ++x) {
+            EXPECT_NEAR(row[plane.width / 2 + x], stripe(plane.width / 2 + x), 3) << i;
+            EXPECT_NEAR(row[x], 120, 1) << i;
+        }
     }
 }

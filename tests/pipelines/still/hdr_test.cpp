@@ -271,6 +271,16 @@ TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
     }
 }
 
+TEST_F(Hdr, PicturesTooWideForTheTargetAreRefused) {
+    const Burst burst(8066, 96, 3);
+    const std::vector<uint8_t> before = pixels(*burst.out);
+    ko_qv_hdr* hdr;
+    ASSERT_EQ(ko_qv_hdr_init(&hdr, context, 8066, 96, nullptr, KO_QV_TARGET_REFERENCE), 0);
+    EXPECT_EQ(compose(burst, hdr), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(pixels(*burst.out), before);
+    ko_qv_hdr_uninit(hdr);
+}
+
 TEST_F(Hdr, PackedPostviewsAreConverted) {
     Burst burst = shifted_bracket(4, -5);
     ASSERT_EQ(compose(burst), 0);
