@@ -182,6 +182,8 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
 /* Still HDR: three NV12 exposures (dark, middle, bright) become one that looks like the middle one, the
  * reference. `width` and `height` are those of the frames. Larger frames than the output give their centre.
  *
+ * Exposures should lie about 2 stops apart: further apart, tones between them are lost.
+ *
  * Postviews are the same pictures at a small size, all of one size: NV12, the inputs also packed 4:2:2.
  * Output frames share no memory with inputs. The pipeline may use frames 0 and 2 and their postviews as
  * working memory.

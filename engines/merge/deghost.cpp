@@ -41,6 +41,18 @@ static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
         for (int x = 0; x < map.width; ++x) map.row(y)[x] = rounded<8>(map.row(y)[x] * mask.row(y)[x]);
 }
 
+// Beyond its border a frame repeats its edges, which the scene doesn't.
+static void replace_unseen(const Motion& motion, ZelSize frame, Plane<uint8_t> map) {
+    const Motion half = at_half_size(motion);
+    const zel::Bounds pixels{-0.25, -0.25, frame.width / 2.0 - 0.25, frame.height / 2.0 - 0.25};
+    for (int y = 0; y < map.height; ++y) {
+        const zel::RowTransform to_frame(half.c, y);
+        const auto [first, last] = zel::span_into(pixels, to_frame, 1, {0, map.width - 1});
+        std::fill(map.row(y), map.row(y) + first, 255);
+        std::fill(map.row(y) + last + 1, map.row(y) + map.width, 255);
+    }
+}
+
 // Whether any of these blocks takes something from the reference; luma's weights reach one block further.
 static bool shows_ghosts(const GhostWeights& weights, int first, int row) {
     const uint8_t *const luma = weights.luma.row(row), *const below = weights.luma.nearest_row(row + 1),
@@ -83,13 +95,16 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
                      scratch);
     const bool is_whole = arithmetic == Arithmetic::whole_numbers;
     if (settings.use_exclusion_mask || is_whole) {
+        // Grows by a block: ghosts before white leave no outline.
         if (settings.use_exclusion_mask)
-            ko_qv_box_with_gain(comparable, 2, 22, false, arithmetic, scratch);
+            ko_qv_box_with_gain(comparable, 2, 44, false, arithmetic, scratch);
         else
             for (int y = 0; y < size.height; ++y) std::fill_n(scratch->row(y), size.width, 255);
         exclude(scratch, luma);
         exclude(scratch, chroma);
     }
+    replace_unseen(params.motion, frame.luma.size(), luma);
+    replace_unseen(params.motion, frame.luma.size(), chroma);
     constexpr int band = 8;
     parallel_for_bands(size.height, band, [&](int begin, int end) {
         const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
