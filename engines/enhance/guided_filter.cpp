@@ -85,6 +85,7 @@ template <int scale> void enlarge_row(const Grid<uint16_t>& grid, int y, int wid
     }
 }
 template void enlarge_row<1>(const Grid<uint16_t>&, int, int, uint16_t*);
+template void enlarge_row<2>(const Grid<uint16_t>&, int, int, uint16_t*);
 template void enlarge_row<3>(const Grid<uint16_t>&, int, int, uint16_t*);
 
 // Puts detail back into a filtered row.
