@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/box.h"
+#include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
 #include "core/plane_filter.h"
@@ -81,8 +82,8 @@ Image<uint16_t> box_filtered(Blocks from, int radius, const Value& value, const 
 }
 
 // Where the first frame has a high share, the others show something else.
-Image<uint16_t> ghost_map(Blocks first_weights, const MfnrSettings& s) {
-    const int threshold = static_cast<int>(s.ghost_ratio * one / 2), side = 2 * s.smooth_radius + 1;
+Image<uint16_t> ghost_map(Blocks first_weights, double ratio, const MfnrSettings& s) {
+    const int threshold = static_cast<int>(ratio * one / 2), side = 2 * s.smooth_radius + 1;
     const Image<uint16_t> grown = box_filtered(
         first_weights, s.erode_radius, [&](int weight) { return weight > threshold; },
         [](int ghosts) { return ghosts ? 0 : only_blend; });
@@ -140,17 +141,22 @@ void smooth(int epsilon, Plane<const uint8_t> from, Plane<uint8_t> to) {
 void ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s, Nv12<uint8_t> out) {
     if (frames.size() == 1) return copy(frames[0], out);
     const std::vector<Image<uint16_t>> weights = weights_of(frames, s);
-    const Image<uint16_t> ghosts = ghost_map(weights[0], s);
-    ko_qv_log_pgm_frame("WEIGHT_MAP", weights[0], 5);
-    ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
-
+    std::vector<Grid<uint16_t>> grids;
+    for (const Image<uint16_t>& plane : weights) grids.push_back(grid_of(plane));
+    const auto blend_without = [&](const Image<uint16_t>& ghosts) {
+        const Grid<uint16_t> grid = grid_of(ghosts);
+        blend_plane<3>(frames, &Frame::luma, grids, grid, s.are_warped, out.luma);
+        blend_plane<2>(frames, &Frame::chroma, grids, grid, s.are_warped, out.chroma);
+    };
+    const Image<uint16_t> ghosts = ghost_map(weights[0], s.ghost_ratio, s);
+    if (ko_qv_log_get_dump_mask()) {
+        ko_qv_log_pgm_frame("WEIGHT_MAP", weights[0], 5);
+        ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
+        blend_without(ghost_map(weights[0], 2, s));   // the first frame never stands alone
+        ko_qv_log_ko_frame("Mfnr", {out});
+    }
     smooth(s.epsilon, frames[0].luma, out.luma);
     filter_colours(frames[0], out, [&](auto from, auto to) { smooth(s.epsilon, from, to); });
     ko_qv_log_ko_frame("Sfnr", {out});
-
-    std::vector<Grid<uint16_t>> grids;
-    for (const Image<uint16_t>& plane : weights) grids.push_back(grid_of(plane));
-    const Grid<uint16_t> ghost_grid = grid_of(ghosts);
-    blend_plane<3>(frames, &Frame::luma, grids, ghost_grid, s.are_warped, out.luma);
-    blend_plane<2>(frames, &Frame::chroma, grids, ghost_grid, s.are_warped, out.chroma);
+    blend_without(ghosts);
 }
