@@ -2,7 +2,7 @@
 # Composes a made-up burst of noisy frames and leaves the pictures in out/. Options go to qv_compose.
 set -eu
 cd "$(dirname "$0")"
-./install.sh g++ cmake ninja-build libtbb-dev libpng-dev libgtest-dev libbenchmark-dev
+./install.sh g++ cmake ninja-build libtbb-dev libpng-dev libgtest-dev libbenchmark-dev opencl-headers
 cmake --preset release > /dev/null
 cmake --build --preset release --target qv_compose
 figures=$(build/qv_compose ull --out out "$@")

@@ -12,6 +12,9 @@ std::string dump_folder();
 int64_t microseconds();                                                      // since some fixed moment
 std::string local_time(const char* format, time_t moment = time(nullptr));   // as strftime formats it
 
+// Loads the library, which then stays. Throws, with the system's reason, where either is missing.
+void* library_function(const char* library, const char* name);
+
 int page_size();                // in bytes
 int cache_line_size();          // in bytes
 int64_t largest_cache_size();   // in bytes, 0 if the system doesn't know
