@@ -16,6 +16,13 @@ static Burst noisy_burst(const Options& o, const ko_frame& truth) {
     return burst;
 }
 
+static Burst copies_of(const ko_frame& frame, int count) {
+    Burst burst(frame.width, frame.height, 1);
+    burst.frames.assign(count, frame);
+    burst.postviews.assign(count, burst.postviews[0]);
+    return burst;
+}
+
 namespace {
 class Ull {
   public:
@@ -70,17 +77,15 @@ int compose_ull(const Options& options) {
     if (!o.pictures.empty()) return status ? 1 : 0;
 
     if (!o.out.empty()) write_png(o.out + "/truth.png", from_nv12(truth.frames[0]));
+    // Enhancement leaves the truth on purpose. Version 1 can't do without, so it has to enhance the truth,
+    // too.
+    const Burst true_burst = copies_of(truth.frames[0], o.frames),
+                first = copies_of(burst.frames[0], o.frames);
     ko_frame expected = truth.frames[0], reference = burst.frames[0];
-    Burst true_copies(o.width, o.height, 1), copies(o.width, o.height, 1);
-    // Enhanced contrast and detail leave the truth on purpose.
     if (is_version_1) {
-        // It always enhances, so the truth and the reference have to be enhanced, too.
-        for (const auto& [burst, frame] : {std::pair{&true_copies, &expected}, {&copies, &reference}}) {
-            burst->frames.assign(o.frames, *frame);
-            burst->postviews.assign(o.frames, burst->postviews[0]);
-            Ull(session, *burst, tuning, target, o.gain).compose();
-            *frame = *burst->out;
-        }
+        for (const Burst* copies : {&true_burst, &first})
+            Ull(session, *copies, tuning, target, o.gain).compose();
+        expected = *true_burst.out, reference = *first.out;
     } else if (o.tuning.empty()) {
         Ull(session, burst, default_tuning(0), target, o.gain).compose();
     }
