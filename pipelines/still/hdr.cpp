@@ -13,7 +13,6 @@
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
 #include "pipelines/still/hdr_ref.h"
-#include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
 
@@ -32,17 +31,15 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
         if (motions[i].exceeds_envelope) motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
     const ZelSize size = postviews[1].luma.size();
     const double x = double(size.width) / frame.width, y = double(size.height) / frame.height;
-    RgbDistributions of_reference, of_frame[2];
+    const RgbDistributions of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
+    RgbDistributions of_frame[2];
     std::optional<Colour> white;
-    parallel_for(2, [&](int i) {
+    for (int i = 0; i < 2; ++i) {
         const Nv12Image aligned(size);
         ko_qv_warp_host(postviews[2 * i], at_scale(motions[i].motion, x, y), aligned);
         of_frame[i] = ko_qv_calc_deghost_rgb_cdf(aligned);
-        if (i == 0)
-            white = colour_of_white(postviews[1], aligned);
-        else
-            of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
-    });
+        if (i == 0) white = colour_of_white(postviews[1], aligned);
+    }
     return {DeghostParams(settings[0], of_reference, of_frame[0], white, motions[0].motion),
             DeghostParams(settings[1], of_reference, of_frame[1], {}, motions[1].motion)};
 }
