@@ -90,22 +90,26 @@ ALSO_FOR_AVX2 static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (
 }
 
 namespace {
-// How much the pixels of an exposure count, by their brightest channel
-struct Weights {
-    uint8_t of[4][blocks_at_once];
-    uint8_t least = 255, most = 0;   // bits that all or any of them have
-};
+enum class Cover { none, part, all };
 }
 
-ALSO_FOR_AVX2 static void find_weights(const RgbBlocks<uint8_t>& exposure,
-                                       const std::array<uint8_t, 256>& table, Weights& weights) {
+// How much the pixels of an exposure count, by their brightest channel. Weights fall from 255 to 0, so that
+// few blocks need the table.
+ALSO_FOR_AVX2 static Cover find_weights(const RgbBlocks<uint8_t>& exposure,
+                                        const std::array<uint8_t, 256>& table,
+                                        uint8_t (&weights)[4][blocks_at_once]) {
     const auto& c = exposure.c;
+    uint8_t darkest = 255, brightest = 0;
     for (int pixel = 0; pixel < 4; ++pixel)
-        for (int i = 0; i < blocks_at_once; ++i)
-            weights.of[pixel][i] = std::max({c[0][pixel][i], c[1][pixel][i], c[2][pixel][i]});
-    look_up(table, weights.of, weights.of);
-    for (const auto& pixels : weights.of)
-        for (const uint8_t weight : pixels) weights.least &= weight, weights.most |= weight;
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const uint8_t most = std::max({c[0][pixel][i], c[1][pixel][i], c[2][pixel][i]});
+            darkest = std::min(darkest, most), brightest = std::max(brightest, most);
+            weights[pixel][i] = most;
+        }
+    if (!table[darkest]) return Cover::none;
+    if (table[brightest] == 255) return Cover::all;
+    look_up(table, weights, weights);
+    return Cover::part;
 }
 
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
@@ -117,22 +121,24 @@ void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
     const Nv12<const uint8_t> composed{picture.luma, exposures[0].chroma};
     parallel_for(blocks_down(picture), [&](int row) {
         for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
+            // From the bright exposure down to the one that covers all before it
             RgbBlocks<uint8_t> codes[3];
-            for (int k = 0; k < 3; ++k) to_rgb(load_blocks(exposures[k], first, row), arithmetic, codes[k]);
-            Weights weights[3];
-            int covering = 0;   // the last exposure with a full weight everywhere hides the ones before
-            for (int k = 1; k < 3; ++k) {
-                find_weights(codes[k], tables[k - 1], weights[k]);
-                if (weights[k].least == 255) covering = k;
-            }
+            uint8_t weights[3][4][blocks_at_once];
+            Cover cover[3] = {Cover::all};
+            int lowest = 3;
+            do {
+                --lowest;
+                to_rgb(load_blocks(exposures[lowest], first, row), arithmetic, codes[lowest]);
+                if (lowest) cover[lowest] = find_weights(codes[lowest], tables[lowest - 1], weights[lowest]);
+            } while (cover[lowest] != Cover::all);
 
             YuvBlocks blocks = load_blocks(composed, first, row);   // of which luma counts
             RgbBlocks<uint16_t> sum, next;
-            set_luminance(codes[covering], blocks, gamma, arithmetic, sum);
-            for (int k = covering + 1; k < 3; ++k) {
-                if (!weights[k].most) continue;
+            set_luminance(codes[lowest], blocks, gamma, arithmetic, sum);
+            for (int k = lowest + 1; k < 3; ++k) {
+                if (cover[k] == Cover::none) continue;
                 set_luminance(codes[k], blocks, gamma, arithmetic, next);
-                blend(next, weights[k].of, sum);
+                blend(next, weights[k], sum);
             }
             for (int c = 0; c < 3; ++c) {
                 for (auto& levels : sum.c[c])
