@@ -190,9 +190,10 @@ void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposure
                     for (auto& pixels : channel)
                         for (uint16_t& level : pixels)
                             level = std::min<uint32_t>(rounded<8>(uint32_t{level} * ratios[k]), 65535);
-                Weights weights;
-                find_weights(codes, tables[k - 1], weights);
-                blend(next, weights.of, light);
+                uint8_t weights[4][blocks_at_once];
+                const Cover cover = find_weights(codes, tables[k - 1], weights);
+                if (cover == Cover::all) light = next;
+                if (cover == Cover::part) blend(next, weights, light);
             }
             for (int c = 0; c < 3; ++c)
                 for (int pixel = 0; pixel < 4; ++pixel) {
