@@ -37,8 +37,9 @@ enum {
 };
 
 /* Where a pipeline composes. Video HDR works on all its targets: on any OpenCL device, or on the processor as
- * reference. So far HDR works on KO_QV_TARGET_CPU alone, and ULL there and on KO_QV_TARGET_REFERENCE_V2,
- * which both use the processor. Other targets are refused. */
+ * reference. So far HDR works on KO_QV_TARGET_CPU and KO_QV_TARGET_REFERENCE, and ULL on KO_QV_TARGET_CPU and
+ * KO_QV_TARGET_REFERENCE_V2, which all use the processor. Other targets are refused. The reference of HDR computes
+ * as the image-processing unit does, and takes at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
