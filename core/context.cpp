@@ -9,8 +9,9 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
                 ko_qv_memory_callbacks* memory) {
     constexpr char tag[] = "KO_QV_INIT";
     if (context) *context = nullptr;
+    bool has_made_logger = false;
     try {
-        ko_qv_log_init(ko_qv_read_config(env).log);
+        has_made_logger = ko_qv_log_init(ko_qv_read_config(env).log);
         if (!context) {
             LOG_ERROR(tag, "NULL pointer passed as argument.");
             return;
@@ -18,6 +19,7 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
         *context = new ko_qv_context{acceleration, env, memory};
     } catch (const std::bad_alloc&) {
         LOG_ERROR(tag, "Failed to allocate QV context.");
+        if (has_made_logger) ko_qv_log_deinit();   // `env` is the host's again
         return;
     }
     if (const ZelStatus status = zelInit(); status < 0)

@@ -156,14 +156,17 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         }
         const bool has_gamma = config->gamma && config->gamma_size >= 1024;
         const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
-        const ko_qv_err status = guarded(
-            tag, [&] { hdr->compose(frames, postviews, gamma, picture); }, "hdr_compose");
+        ko_qv_err status = guarded(tag, [&] { hdr->compose(frames, postviews, gamma, picture); });
         if (is_on(dump_gamma)) ko_qv_log_gamma(gamma);
         if (is_on(dump_output) && !status) ko_qv_log_ppm_frame("output_qv", picture);
         LOG_INFO(tag, status ? "HDR fallback!" : "HDR done!");
         if (status) copy(frames[1], picture);
         const StepTimer step("Postview", 2);
-        scale(picture, small, zelInterLinear);
+        if (guarded(tag, [&] { scale(picture, small, zelInterLinear); })) {
+            copy(frames[1], picture);
+            copy(postviews[1], small);
+            status = KO_QV_ERR_GENERAL;
+        }
         if (is_on(dump_output_postview)) ko_qv_log_ppm_frame("Postview", small);
         return status ? KO_QV_ERR_GENERAL : KO_QV_ERR_NONE;
     });
