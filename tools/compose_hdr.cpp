@@ -48,7 +48,8 @@ int compose_hdr(const Options& o) {
 
     // The motions that the library finds are in its dumps alone.
     std::unique_ptr<SystemFolder> folder;
-    if (!getenv("KO_QV_SYSTEM_DIR")) folder = std::make_unique<SystemFolder>("dump=8\n");
+    if (o.pictures.empty() && !getenv("KO_QV_SYSTEM_DIR"))
+        folder = std::make_unique<SystemFolder>("dump=8\n");
     const Session session;
     const int target = target_of(o, {{"cpu", KO_QV_TARGET_CPU},
                                      {"ipu", KO_QV_TARGET_IPU},
@@ -74,6 +75,6 @@ int compose_hdr(const Options& o) {
         printf("white_detail %.3f\nblack_detail %.3f\nghost %.3f\nchroma_error %.2f\n", seen.white_detail,
                seen.black_detail, seen.ghost, seen.chroma_error);
     }
-    write_pictures(o, *burst.out, burst.frames[1]);
+    write_pictures(o, status, *burst.out, burst.frames[1]);
     return status ? 1 : 0;
 }

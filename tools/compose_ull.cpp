@@ -60,7 +60,7 @@ int compose_ull(const Options& options) {
                                      {"gpu", KO_QV_TARGET_GPU_V2}});
     Ull ull(session, burst, o.tuning.empty() ? default_tuning(128) : read_file(o.tuning), target, o.gain);
     const ko_qv_err status = timed(o, [&] { return ull.compose(); });
-    write_pictures(o, *burst.out, burst.frames[0]);
+    write_pictures(o, status, *burst.out, burst.frames[0]);
     if (!o.pictures.empty()) return status ? 1 : 0;
 
     if (!o.out.empty()) write_png(o.out + "/truth.png", from_nv12(truth.frames[0]));

@@ -5,20 +5,23 @@
 #include <algorithm>
 #include <stdexcept>
 
-Picture read_png(const std::string& path) {
+RgbPicture read_png(const std::string& path) {
     png_image png{};
     png.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_file(&png, path.c_str()))
         throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
-    png.format = PNG_FORMAT_RGB;
-    Picture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
-    picture.rgb.resize(PNG_IMAGE_SIZE(png));
-    if (!png_image_finish_read(&png, nullptr, picture.rgb.data(), 0, nullptr))
+    png.format = PNG_FORMAT_RGBA;
+    png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // as all other files that don't name their colour space
+    std::vector<uint8_t> rgba(PNG_IMAGE_SIZE(png));
+    if (!png_image_finish_read(&png, nullptr, rgba.data(), 0, nullptr))
         throw std::runtime_error(path + " can't be read: " + png.message);
+    RgbPicture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
+    for (size_t i = 0; i < rgba.size(); ++i)
+        if (i % 4 < 3) picture.rgb.push_back(rgba[i]);   // cameras see nothing transparent
     return picture;
 }
 
-void write_png(const std::string& path, const Picture& picture) {
+void write_png(const std::string& path, const RgbPicture& picture) {
     png_image png{};
     png.version = PNG_IMAGE_VERSION;
     png.width = picture.width;
@@ -31,7 +34,7 @@ void write_png(const std::string& path, const Picture& picture) {
 
 static uint8_t byte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)); }
 
-void to_nv12(const Picture& picture, const ko_frame& frame) {
+void to_nv12(const RgbPicture& picture, const ko_frame& frame) {
     uint8_t* const luma = static_cast<uint8_t*>(frame.data);
     uint8_t* const chroma = luma + int64_t{frame.stride} * frame.height;
     const auto at = [&](int x, int y) { return &picture.rgb[(int64_t{y} * picture.width + x) * 3]; };
@@ -52,8 +55,9 @@ void to_nv12(const Picture& picture, const ko_frame& frame) {
         }
 }
 
-Picture from_nv12(const ko_frame& frame) {
-    Picture picture{frame.width, frame.height, std::vector<uint8_t>(size_t{3} * frame.width * frame.height)};
+RgbPicture from_nv12(const ko_frame& frame) {
+    RgbPicture picture{frame.width, frame.height,
+                       std::vector<uint8_t>(size_t{3} * frame.width * frame.height)};
     const uint8_t* const luma = static_cast<const uint8_t*>(frame.data);
     const uint8_t* const chroma = luma + int64_t{frame.stride} * frame.height;
     uint8_t* to = picture.rgb.data();
