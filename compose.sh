@@ -2,7 +2,7 @@
 # Composes a made-up burst of noisy frames and leaves the pictures in out/. Options go to qv_compose.
 set -eu
 root=$(cd "$(dirname "$0")" && pwd)
-"$root/install.sh" g++ cmake ninja-build libtbb-dev libpng-dev
+"$root/install.sh" g++ cmake ninja-build libtbb-dev libpng-dev opencl-headers
 [ -e "$root/build/build.ninja" ] || cmake -S "$root" --preset release -D BUILD_TESTING=OFF > /dev/null
 cmake --build "$root/build" --target qv_compose
 

@@ -24,12 +24,10 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
     }
     if (const ZelStatus status = zelInit(); status < 0)
         LOG_ERROR(tag, "ZEL call failure %s", zelGetStatusString(status));
-    LOG_ERROR("KO_QV_LOGGER",
-              "OpenCL Handler initialization error!");   // the library can't use OpenCL devices yet
 }
 
 void ko_qv_uninit(ko_qv_context* context) {
+    delete context;   // which may have something to log
     clear_switches();
     ko_qv_log_deinit();
-    delete context;
 }

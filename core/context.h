@@ -1,4 +1,7 @@
 #pragma once
+#include <memory>
+#include <mutex>
+
 #include "include/ko_qv.h"
 
 // What ko_qv_init makes and every pipeline builds on. The interfaces are the host's, and any may be null.
@@ -6,4 +9,8 @@ struct ko_qv_context {
     ko_qv_acceleration_api* acceleration;
     ko_qv_env* env;
     ko_qv_memory_callbacks* memory;
+
+    // Engines get it from opencl_device().
+    std::shared_ptr<struct ko_qv_opencl_handler> opencl = {};
+    std::once_flag opencl_asked_for = {};
 };

@@ -155,6 +155,14 @@ typedef struct ko_qv_acceleration_api {
     int32_t (*load_extension)(void* host, void* program, uint32_t size, uint32_t* firmware, int32_t kind);
 } ko_qv_acceleration_api;
 
+/* Programs for OpenCL devices. A host may export an array of its own, ended by a null name, whose programs go
+ * before the library's of the same name; an executable is linked with -rdynamic for it. */
+typedef struct ko_qv_opencl_source {
+    const char* name; /* small and capital letters are the same */
+    const char* text; /* OpenCL C 1.2 */
+} ko_qv_opencl_source;
+extern KO_QV_API const ko_qv_opencl_source ko_qv_opencl_sources[];
+
 typedef struct ko_qv_context ko_qv_context;
 
 /* Sets *context to null on failure. Any interface may be null; without `env` the host receives no log. One

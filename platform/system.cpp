@@ -1,10 +1,12 @@
 #include "platform/system.h"
 
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <stdexcept>
 
 namespace {
 // The system knows these folders by names of its own, "C:\Windows\System32" and "C:\Tavix\Dump\QV".
@@ -31,6 +33,13 @@ std::array<char, 32> local_time(const char* format, time_t moment) {
     std::array<char, 32> text{};
     if (localtime_r(&moment, &parts)) strftime(text.data(), text.size(), format, &parts);
     return text;
+}
+
+void* library_function(const char* library, const char* name) {
+    void* const loaded = dlopen(library, RTLD_NOW);
+    void* const function = loaded ? dlsym(loaded, name) : nullptr;
+    if (!function) throw std::runtime_error(dlerror());
+    return function;
 }
 
 int page_size() { return static_cast<int>(sysconf(_SC_PAGESIZE)); }

@@ -14,6 +14,9 @@ int64_t microseconds();   // since some fixed moment
 // As strftime formats it. Needs no memory: steps are still timed when that ran out.
 std::array<char, 32> local_time(const char* format, time_t moment = time(nullptr));
 
+// Loads the library, which then stays. Throws, with the system's reason, where either is missing.
+void* library_function(const char* library, const char* name);
+
 int page_size();                // in bytes
 int cache_line_size();          // in bytes
 int64_t largest_cache_size();   // in bytes, 0 if the system doesn't know

@@ -5,6 +5,7 @@
 
 #include "core/image.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 DenoiseChromaSettings::DenoiseChromaSettings(int chroma_nr_strength, int enhancement_strength,
@@ -30,54 +31,62 @@ float cubic(float distance) {
     return t <= 2 ? 2 - 4 * t + 2.5f * t * t - 0.5f * t * t * t : 0;
 }
 
-// One channel of a plane, whose samples stand `step` apart, at 1 / factor of its size. 8-bit codes, whole
-// numbers.
-template <int factor, int step> Image<float> shrink(Plane<const uint8_t> src, int channel, ZelSize size) {
-    constexpr int taps = 4 * factor;
+// A row at 1 / factor of its size. Channels are interleaved; each gets a row of its own, in 8-bit codes and
+// whole numbers, whose ends are repeated `radius` times.
+template <int factor, int channels>
+ALSO_FOR_AVX2 void shrink_row(Plane<const uint8_t> src, int y, int width, float* const (&out)[channels]) {
+    constexpr int taps = 4 * factor, margin = 3 * factor, before = 2 * factor - (factor + 1) / 2;
     float weights[taps];
     for (int tap = 0; tap < taps; ++tap) weights[tap] = cubic((tap + 0.5f) / factor - 2) / factor;
-    const auto first = [](int i) { return i * factor - 2 * factor + (factor + 1) / 2; };
-    const int columns = src.width / step;
 
-    Image<float> out({size.width + 2 * radius, size.height});
-    parallel_for(size.height, [&](int y) {
-        std::vector<float> sums(src.width);
-        for (int tap = 0; tap < taps; ++tap) {
-            const uint8_t* const row = src.nearest_row(first(y) + tap);
-            const float weight = weights[tap];
-            for (int x = 0; x < src.width; ++x) sums[x] += row[x] * weight;
-        }
-        float* const to = out->row(y) + radius;
-        for (int x = 0; x < size.width; ++x) {
+    std::vector<float> padded(src.width + 2 * margin * channels);
+    float* const sums = padded.data() + margin * channels;
+    for (int tap = 0; tap < taps; ++tap) {
+        const uint8_t* const row = src.nearest_row(y * factor - before + tap);
+        for (int x = 0; x < src.width; ++x) sums[x] += row[x] * weights[tap];
+    }
+    for (int i = 0; i < margin * channels; ++i) {
+        sums[-1 - i] = sums[channels - 1 - i % channels];
+        sums[src.width + i] = sums[src.width - channels + i % channels];
+    }
+    for (int channel = 0; channel < channels; ++channel) {
+        float* const to = out[channel];
+        const float* const from = sums - before * channels + channel;
+        for (int x = 0; x < width; ++x) {
             float sum = 0;
-            for (int tap = 0; tap < taps; ++tap)
-                sum += weights[tap] * sums[within(first(x) + tap, columns) * step + channel];
+            for (int tap = 0; tap < taps; ++tap) sum += weights[tap] * from[(x * factor + tap) * channels];
             to[x] = round_to_byte(sum);
         }
         std::fill_n(to - radius, radius, to[0]);
-        std::fill_n(to + size.width, radius, to[size.width - 1]);
-    });
-    return out;
+        std::fill_n(to + width, radius, to[width - 1]);
+    }
 }
 
-// Twice as many samples in each direction, into one channel of interleaved colour.
-void enlarge(Plane<const float> src, Plane<uint8_t> out, int channel) {
+// A row of interleaved colour out of planes of half the size.
+ALSO_FOR_AVX2 void enlarge_row(Plane<const float> u, Plane<const float> v, int y, uint8_t* out, int samples) {
     // The first of a pair of new samples lies a quarter before the old one, the second a quarter behind it.
     const float near = cubic(0.25f), next = cubic(0.75f), far = cubic(1.25f), farthest = cubic(1.75f);
     const float weights[2][4] = {{farthest, next, near, far}, {far, near, next, farthest}};
-    parallel_for(out.height, [&](int y) {
-        std::vector<float> sums(src.width);
+    constexpr int margin = 2;
+    std::vector<float> padded(2 * (u.width + 2 * margin));
+    std::vector<uint8_t> enlarged(4 * u.width);
+    for (int channel = 0; channel < 2; ++channel) {
+        float* const sums = padded.data() + channel * (u.width + 2 * margin) + margin;
         for (int tap = 0; tap < 4; ++tap) {
-            const float* const row = src.nearest_row(y / 2 + y % 2 - 2 + tap);
-            for (int x = 0; x < src.width; ++x) sums[x] += row[x] * weights[y % 2][tap];
+            const float* const row = (channel ? v : u).nearest_row(y / 2 + y % 2 - 2 + tap);
+            for (int x = 0; x < u.width; ++x) sums[x] += row[x] * weights[y % 2][tap];
         }
-        for (int x = 0; x < out.width / 2; ++x) {
-            float sum = 0;
-            for (int tap = 0; tap < 4; ++tap)
-                sum += weights[x % 2][tap] * sums[within(x / 2 + x % 2 - 2 + tap, src.width)];
-            out.row(y)[2 * x + channel] = round_to_byte(sum);
-        }
-    });
+        std::fill_n(sums - margin, margin, sums[0]);
+        std::fill_n(sums + u.width, margin, sums[u.width - 1]);
+        uint8_t* const to = enlarged.data() + channel;
+        for (int x = 0; x < u.width; ++x)
+            for (int second = 0; second < 2; ++second) {
+                float sum = 0;
+                for (int tap = 0; tap < 4; ++tap) sum += weights[second][tap] * sums[x + second - 2 + tap];
+                to[4 * x + 2 * second] = round_to_byte(sum);
+            }
+    }
+    std::copy_n(enlarged.data(), samples, out);
 }
 
 // The noise of a sample of the small grid, which has twice as many as `variance` in each direction.
@@ -102,7 +111,7 @@ float exponential(float x) {
     const int whole = round_to_int(doublings);
     const float t = (doublings - whole) * 0.693147181f;
     const float rest =
-        1 + t * (1 + t * (1 / 2.0f + t * (1 / 6.0f + t * (1 / 24.0f + t * (1 / 120.0f + t / 720)))));
+        1 + t * (1 + t * (1 / 2.0f + t * (1 / 6.0f + t * (1 / 24.0f + t * (1 / 120.0f + t * (1 / 720.0f))))));
     return std::bit_cast<float>((whole + 127) << 23) * rest;
 }
 
@@ -118,7 +127,7 @@ struct Sums {
     float weights[chunk], u[chunk], v[chunk];
 };
 
-float squared(float codes) { return codes * codes / 65536; }
+float squared(float codes) { return codes * codes * (1 / 65536.0f); }
 
 void find_scales(const float* y, const float* u, const float* v, const float* noise,
                  const DenoiseChromaSettings& settings, Scales& scales, int count) {
@@ -154,8 +163,8 @@ void add_neighbours(const float* y, const float* u, const float* v, int64_t othe
 }
 
 // A row of both colours: the mean of what its neighbours differ by is added to each sample.
-void smooth_row(const Planes& in, int row, Plane<const float> variance, const DenoiseChromaSettings& settings,
-                float* out_u, float* out_v, int width) {
+ALSO_FOR_AVX2 void smooth_row(const Planes& in, int row, Plane<const float> variance,
+                              const DenoiseChromaSettings& settings, float* out_u, float* out_v, int width) {
     Scales scales;
     float noise[chunk];
     for (int begin = 0; begin < width; begin += chunk) {
@@ -182,11 +191,15 @@ void smooth_row(const Planes& in, int row, Plane<const float> variance, const De
 void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,
                     const DenoiseChromaSettings& settings, Plane<uint8_t> out) {
     const ZelSize size{(src.luma.width + 3) / 4, (src.luma.height + 3) / 4};
-    const Planes in{shrink<4, 1>(src.luma, 0, size), shrink<2, 2>(src.chroma, 0, size),
-                    shrink<2, 2>(src.chroma, 1, size)};
+    const ZelSize with_margins{size.width + 2 * radius, size.height};
+    const Planes in{Image<float>(with_margins), Image<float>(with_margins), Image<float>(with_margins)};
+    parallel_for(size.height, [&](int y) {
+        may_throw(shrink_row<4, 1>)(src.luma, y, size.width, {in.y->row(y) + radius});
+        may_throw(shrink_row<2, 2>)(src.chroma, y, size.width,
+                                    {in.u->row(y) + radius, in.v->row(y) + radius});
+    });
     const Image<float> u(size), v(size);
     parallel_for(size.height,
                  [&](int y) { smooth_row(in, y, variance, settings, u->row(y), v->row(y), size.width); });
-    enlarge(u, out, 0);
-    enlarge(v, out, 1);
+    parallel_for(out.height, [&](int y) { may_throw(enlarge_row)(u, v, y, out.row(y), out.width); });
 }

@@ -1,9 +1,7 @@
 #include "engines/enhance/denoise_luma.h"
 
-#include <vector>
-
-#include "core/image.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 DenoiseLumaSettings::DenoiseLumaSettings(int luma_nr_strength) {
@@ -14,56 +12,36 @@ DenoiseLumaSettings::DenoiseLumaSettings(int luma_nr_strength) {
 }
 
 namespace {
-constexpr int full_lines = 4;   // of eight; the others take every second sample
-constexpr int radius = 4, square = (2 * radius + 1) * (2 * radius + 1), block = 8;
-constexpr int chunk = 256;   // columns whose sums stay in the first-level cache
+constexpr int radius = 4, block = 8;
+constexpr int columns = 64, rows = 32;   // of a tile, which stays in the first-level cache
 
-// Sums of samples and of their squares: mean and variance follow from them without a second look at the
-// pixels.
-struct Sums {
-    uint16_t samples[chunk + 2 * radius];
-    int32_t squares[chunk + 2 * radius];
+// A sample and its square in one number: the sum of nine has room for both, and takes one addition for each.
+uint32_t packed(uint32_t sample) { return sample | sample * sample << 12; }
+constexpr int sample_bits = 4095;
+
+// Packed samples with those around them. Beyond the plane's edges, the last ones repeat.
+struct Tile {
+    uint32_t at[rows + 2 * radius][columns + 2 * radius];
+
+    Tile(Plane<const uint8_t> src, int first_column, int first_row) {
+        const int left = first_column - radius;
+        const bool inside = left >= 0 && left + columns + 2 * radius <= src.width;
+        for (int y = 0; y < rows + 2 * radius; ++y) {
+            const uint8_t* const row = src.nearest_row(first_row - radius + y);
+            for (int x = 0; x < columns + 2 * radius; ++x)
+                at[y][x] = packed(row[inside ? left + x : std::clamp(left + x, 0, src.width - 1)]);
+        }
+    }
 };
 
-// Of `taps` samples for each column, the first of which stand at at[0] to at[taps - 1].
-template <int taps> void add_up(const uint8_t* const (&at)[taps], Sums& sums, int count) {
-#pragma GCC ivdep   // samples and sums are apart
+// Sums along a line through each sample, which moves by dx, dy half pixels at a time. Half of the lines meet
+// whole pixels at every second step only.
+template <int dx, int dy, int count = columns> void add_up(const uint32_t* centre, uint32_t (&sums)[count]) {
+    constexpr int step = dx % 2 || dy % 2 ? 2 : 1, stride = columns + 2 * radius;
     for (int x = 0; x < count; ++x) {
-        uint16_t samples = 0;
-        int32_t squares = 0;
-        for (int k = 0; k < taps; ++k) {
-            const uint16_t sample = at[k][x];
-            samples += sample;
-            squares += static_cast<uint16_t>(sample * sample);
-        }
-        sums.samples[x] = samples;
-        sums.squares[x] = squares;
-    }
-}
-
-// Along a line that moves by dx, dy half pixels at a time, from `-radius` to `radius` steps.
-template <int taps>
-void add_up_line(const uint8_t* centre, int stride, int dx, int dy, Sums& sums, int count) {
-    const uint8_t* at[taps];
-    constexpr int step = taps > radius + 1 ? 1 : 2;
-    for (int k = 0; k < taps; ++k) {
-        const int t = -radius + k * step;
-        at[k] = centre + t * dy / 2 * stride + t * dx / 2;
-    }
-    add_up(at, sums, count);
-}
-
-// The squares around each sample, from the sums of their columns.
-void add_up_columns(const Sums& columns, Sums& around, int count) {
-    for (int x = 0; x < count; ++x) {
-        uint16_t samples = 0;
-        int32_t squares = 0;
-        for (int k = 0; k <= 2 * radius; ++k) {
-            samples += columns.samples[x + k];
-            squares += columns.squares[x + k];
-        }
-        around.samples[x] = samples;
-        around.squares[x] = squares;
+        uint32_t sum = 0;
+        for (int t = -radius; t <= radius; t += step) sum += centre[t * dy / 2 * stride + t * dx / 2 + x];
+        sums[x] = sum;
     }
 }
 
@@ -73,22 +51,58 @@ float kept(float variance, float noise, float most) {
     return share > 0 ? std::min(share, most) : 0;   // 0 / 0 counts as 0
 }
 
-void mix(const uint8_t* src, const Sums& around, const Sums (&lines)[8], const float* noise,
-         float detail_threshold, float direction_gain, uint8_t* out, int count) {
-    for (int x = 0; x < count; ++x) {
+// The noise at each pixel of a row, half a block early: from the centre of one block to that of the next
+void find_noise(Plane<const float> variance, int first_column, int y, float factor, float* noise) {
+    constexpr float part[block] = {1 / 16.0f, 3 / 16.0f,  5 / 16.0f,  7 / 16.0f,
+                                   9 / 16.0f, 11 / 16.0f, 13 / 16.0f, 15 / 16.0f};
+    const int position = y + block / 2;
+    const float *const above = variance.nearest_row(position / block - 1),
+                       *const below = variance.nearest_row(position / block), down = part[position % block];
+    const auto at = [&](int x) {
+        const int column = std::clamp(x, 0, variance.width - 1);
+        return (above[column] * (1 - down) + below[column] * down) * factor;
+    };
+    for (int i = 0; i <= columns / block; ++i) {
+        const float left = at(first_column / block + i - 1), right = at(first_column / block + i);
+        for (int x = 0; x < block; ++x) noise[i * block + x] = left * (1 - part[x]) + right * part[x];
+    }
+}
+
+// `centre` points to the row's first sample in its tile.
+ALSO_FOR_AVX2 void denoise_row(const uint32_t* centre, const float* noise, float detail_threshold,
+                               float direction_gain, uint8_t* out) {
+    constexpr int lines = 8, full_lines = 4;
+    uint32_t sums[lines][columns], down[columns + 2 * radius];
+    add_up<0, 2>(centre - radius, down);
+    add_up<2, 0>(centre, sums[0]);
+    std::copy_n(down + radius, columns, sums[1]);
+    add_up<2, 2>(centre, sums[2]);
+    add_up<-2, 2>(centre, sums[3]);
+    add_up<1, 2>(centre, sums[4]);
+    add_up<1, -2>(centre, sums[5]);
+    add_up<2, 1>(centre, sums[6]);
+    add_up<2, -1>(centre, sums[7]);
+
+    for (int x = 0; x < columns; ++x) {
         // Of the line whose samples differ least. Variances are in squares of 8-bit codes.
         float line_mean = 0, line_variance = 3e38f;
 #pragma GCC unroll 8
-        for (int k = 0; k < 8; ++k) {
+        for (int k = 0; k < lines; ++k) {
             const float taps = k < full_lines ? 2 * radius + 1 : radius + 1;
-            const float mean = lines[k].samples[x] / taps,
-                        variance = lines[k].squares[x] / taps - mean * mean;
+            const float mean = static_cast<int>(sums[k][x] & sample_bits) / taps,
+                        variance = static_cast<int>(sums[k][x] >> 12) / taps - mean * mean;
             line_mean = variance < line_variance ? mean : line_mean;
             line_variance = std::min(line_variance, variance);
         }
-        const float sample = src[x], mean = static_cast<float>(around.samples[x]) / square;
-        const float squares = static_cast<float>(around.squares[x]) / square;
-        const float variance = squares - mean * mean, about_sample = squares - sample * sample;
+        int samples = 0, squares = 0;   // of the square around the pixel
+#pragma GCC unroll 9
+        for (int k = 0; k <= 2 * radius; ++k) {
+            samples += down[x + k] & sample_bits;
+            squares += down[x + k] >> 12;
+        }
+        constexpr float area = (2 * radius + 1) * (2 * radius + 1);
+        const float sample = static_cast<int>(centre[x] & sample_bits), mean = samples / area;
+        const float variance = squares / area - mean * mean, about_sample = squares / area - sample * sample;
         const float detail = std::min(std::abs(variance - about_sample) / detail_threshold, 1.0f);
         const float mixed = variance * (1 - detail) + about_sample * detail;
         const float along = std::min(std::max(0.0f, (mixed - noise[x]) * direction_gain), 1.0f);
@@ -97,63 +111,22 @@ void mix(const uint8_t* src, const Sums& around, const Sums (&lines)[8], const f
         out[x] = round_to_byte(keep * sample + (1 - keep) * (along * line_mean + (1 - along) * mean));
     }
 }
-
-// A row of the noise at the resolution of pixels.
-void noise_row(Plane<const float> variance, int y, float factor, float* noise, int begin, int count) {
-    const int position = 2 * y + 1 + block;
-    const float part = static_cast<float>(position % (2 * block)) / (2 * block);
-    const int below = position / (2 * block);
-    const float *const first = variance.nearest_row(below - 1), *const second = variance.nearest_row(below);
-    const auto at = [&](int x) {
-        const int column = std::clamp(x, 0, variance.width - 1);
-        return (first[column] * (1 - part) + second[column] * part) * factor;
-    };
-    for (int x = 0; x < count; ++x) {
-        const int across = 2 * (begin + x) + 1 + block;
-        const float share = static_cast<float>(across % (2 * block)) / (2 * block);
-        noise[x] = at(across / (2 * block) - 1) * (1 - share) + at(across / (2 * block)) * share;
-    }
-}
-
-// With its edges repeated `radius` times on every side.
-Image<uint8_t> padded(Plane<const uint8_t> src) {
-    Image<uint8_t> copy({src.width + 2 * radius, src.height + 2 * radius});
-    parallel_for(copy->height, [&](int y) {
-        const uint8_t* const from = src.nearest_row(y - radius);
-        uint8_t* const to = copy->row(y);
-        std::fill_n(to, radius, from[0]);
-        std::copy_n(from, src.width, to + radius);
-        std::fill_n(to + radius + src.width, radius, from[src.width - 1]);
-    });
-    return copy;
-}
 }
 
 void denoise_luma(Plane<const uint8_t> src, Plane<const float> variance, const DenoiseLumaSettings& settings,
                   Plane<uint8_t> out) {
     constexpr float white = 65536;   // variances count in squares of 8-bit codes
-    const Image<uint8_t> source = padded(src);
-    const int stride = source->stride;
-    parallel_for(out.height, [&](int y) {
-        Sums lines[8], columns, around;
-        float noise[chunk];
-        for (int begin = 0; begin < out.width; begin += chunk) {
-            const int count = std::min(chunk, out.width - begin);
-            const uint8_t* const centre = source->row(y + radius) + radius + begin;
-            constexpr int full = 2 * radius + 1, sparse = radius + 1;
-            add_up_line<full>(centre, stride, 2, 0, lines[0], count);
-            add_up_line<full>(centre, stride, 0, 2, lines[1], count);
-            add_up_line<full>(centre, stride, 2, 2, lines[2], count);
-            add_up_line<full>(centre, stride, -2, 2, lines[3], count);
-            add_up_line<sparse>(centre, stride, 1, 2, lines[4], count);
-            add_up_line<sparse>(centre, stride, 1, -2, lines[5], count);
-            add_up_line<sparse>(centre, stride, 2, 1, lines[6], count);
-            add_up_line<sparse>(centre, stride, 2, -1, lines[7], count);
-            add_up_line<full>(centre - radius, stride, 0, 2, columns, count + 2 * radius);
-            add_up_columns(columns, around, count);
-            noise_row(variance, y, settings.noise_boost * white, noise, begin, count);
-            mix(src.row(y) + begin, around, lines, noise, settings.detail_threshold * white,
-                settings.direction_gain / white, out.row(y) + begin, count);
+    parallel_for_bands(out.height, rows, [&](int begin, int end) {
+        for (int left = 0; left < out.width; left += columns) {
+            const Tile tile(src, left, begin);
+            for (int y = begin; y < end; ++y) {
+                float noise[columns + block];
+                find_noise(variance, left, y, settings.noise_boost * white, noise);
+                uint8_t denoised[columns];
+                denoise_row(&tile.at[y - begin + radius][radius], noise + block / 2,
+                            settings.detail_threshold * white, settings.direction_gain / white, denoised);
+                std::copy_n(denoised, std::min(columns, out.width - left), out.row(y) + left);
+            }
         }
     });
 }

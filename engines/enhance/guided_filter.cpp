@@ -4,43 +4,44 @@
 #include <cmath>
 
 #include "core/error.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
-// For 0 to 2^31; the compiler makes vector code of it.
-static int to_nearest_even(double value) {
-    constexpr double bias = 6755399441055744.0;   // 1.5 * 2^52
-    return static_cast<int>((value + bias) - bias);
+ALSO_FOR_AVX2 static void mean_row(Plane<const uint16_t> plane, int y, int radius, uint16_t* to) {
+    const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
+    const std::vector<int> sums = box_sums(plane, y, radius, [](int v) { return v; });
+    for (int x = 0; x < plane.width; ++x) to[x] = box_mean(sums[x], of_area);
 }
 
 static void mean(Grid<uint16_t>& grid, int radius) {
     Image<uint16_t> result(grid.samples->size());
-    const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
-    parallel_for(grid.samples->height, [&](int y) {
-        const std::vector<int> sums = box_sums(grid.plane(), y, radius, [](int v) { return v; });
-        uint16_t* const row = result->row(y);
-        for (size_t x = 0; x < sums.size(); ++x) row[x] = box_mean(sums[x], of_area);
-    });
+    parallel_for(result->height,
+                 [&](int y) { may_throw(mean_row)(grid.plane(), y, radius, result->row(y)); });
     grid.samples = std::move(result);
+}
+
+ALSO_FOR_AVX2 static void find_lines(Plane<const uint8_t> guide, int y, int radius, int half_epsilon,
+                                     uint16_t* a, uint16_t* b) {
+    const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
+    const std::vector<int> sums = box_sums(guide, y, radius, [](int v) { return v; }),
+                           squares = box_sums(guide, y, radius, [](int v) { return v * v; });
+    const int *const sum = sums.data(), *const square = squares.data();
+    for (int x = 0; x < guide.width; ++x) {
+        const int mean = box_mean(sum[x], of_area);
+        const int half_variance = rounded<1>(std::max(box_mean(square[x], of_area) - mean * mean, 0));
+        const int divisor = std::min(half_variance + half_epsilon, 65535);
+        const int slope = to_nearest_even(half_variance * 32768.0 / std::max(divisor, 1));
+        a[x] = slope;
+        b[x] = std::max(mean - rounded<15>(slope * mean), 0);
+    }
 }
 
 Lines::Lines(const Grid<uint8_t>& guide, int radius, int epsilon, bool mean_coefficients)
     : a(guide.samples->size(), 0), b(guide.samples->size(), 0) {
     a.margin = b.margin = guide.margin;
-    const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
-    const int width = guide.samples->width, half_epsilon = std::clamp(epsilon, 0, 65535) / 2;
+    const int half_epsilon = std::clamp(epsilon, 0, 65535) / 2;
     parallel_for(guide.samples->height, [&](int y) {
-        const std::vector<int> sums = box_sums(guide.plane(), y, radius, [](int v) { return v; }),
-                               squares = box_sums(guide.plane(), y, radius, [](int v) { return v * v; });
-        uint16_t *const to_a = a.samples->row(y), *const to_b = b.samples->row(y);
-        const int *const sum = sums.data(), *const square = squares.data();
-        for (int x = 0; x < width; ++x) {
-            const int mean = box_mean(sum[x], of_area);
-            const int half_variance = rounded<1>(std::max(box_mean(square[x], of_area) - mean * mean, 0));
-            const int divisor = std::min(half_variance + half_epsilon, 65535);
-            const int slope = to_nearest_even(half_variance * 32768.0 / std::max(divisor, 1));
-            to_a[x] = slope;
-            to_b[x] = std::max(mean - rounded<15>(slope * mean), 0);
-        }
+        may_throw(find_lines)(guide.plane(), y, radius, half_epsilon, a.samples->row(y), b.samples->row(y));
     });
     if (!mean_coefficients) return;
     mean(a, radius);
@@ -62,7 +63,8 @@ Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params) {
     return Lines(guide, params.radius, params.epsilon, params.mean_coefficients);
 }
 
-template <int scale> void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uint16_t* out) {
+template <int scale>
+ALSO_FOR_AVX2 void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uint16_t* out) {
     if constexpr (scale == 0) {
         std::copy_n(grid.row(y), width, out);
     } else {
@@ -88,8 +90,8 @@ template void enlarge_row<1>(const Grid<uint16_t>&, int, int, uint16_t*);
 template void enlarge_row<3>(const Grid<uint16_t>&, int, int, uint16_t*);
 
 // Puts detail back into a filtered row.
-static void add_detail(const GuidedFilterParams& params, const uint8_t* original, uint8_t* filtered,
-                       int width) {
+ALSO_FOR_AVX2 static void add_detail(const GuidedFilterParams& params, const uint8_t* original,
+                                     uint8_t* filtered, int width) {
     const float full = 255 * params.linear_gain;
     const int most = static_cast<int>(full);
     const int slope = static_cast<int>(full * 16.0 / (params.linear_thr1 - params.linear_thr0));
@@ -127,7 +129,8 @@ void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uin
 }
 
 // One row of lines at half the size, around which the samples of three rows lie.
-static void fixed_lines(Plane<const uint8_t> src, int row, int epsilon, uint16_t* a, uint16_t* b) {
+ALSO_FOR_AVX2 static void fixed_lines(Plane<const uint8_t> src, int row, int epsilon, uint16_t* a,
+                                      uint16_t* b) {
     constexpr float third = 1.0f / 3, ninth = 1.0f / 9;
     const int columns = src.width / 2, last = src.height / 2 * 2 - 1;
     const uint8_t* rows[3];
@@ -162,8 +165,8 @@ void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<u
         std::vector<uint16_t> lines(4 * (columns + 1));
         uint16_t *const a = lines.data(), *const next_a = a + columns + 1, *const b = next_a + columns + 1,
                         *const next_b = b + columns + 1;
-        fixed_lines(src, row, epsilon, a, b);
-        fixed_lines(src, row + 1, epsilon, next_a, next_b);
+        may_throw(fixed_lines)(src, row, epsilon, a, b);
+        may_throw(fixed_lines)(src, row + 1, epsilon, next_a, next_b);
         for (uint16_t* const line : {a, next_a, b, next_b}) line[columns] = line[columns - 1];
         for (int below = 0; below < 2 && 2 * row + below < src.height; ++below) {
             const uint8_t* const from = src.row(2 * row + below);

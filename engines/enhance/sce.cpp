@@ -1,12 +1,13 @@
 #include "engines/enhance/sce.h"
 
+#include <array>
 #include <cmath>
 #include <vector>
 
 #include "core/convert.h"
-#include "core/histogram.h"
 #include "core/log.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"
 #include "platform/parallel.h"
 
@@ -76,23 +77,29 @@ Grid<uint16_t> middle_detail_gain(const Grid<uint8_t>& background, const ToneCur
 }
 
 // Nothing where fine detail is even, and the most where it deviates by `de_thr_high`.
-Grid<uint16_t> fine_detail_gain(const Grid<int16_t>& detail, const ko_qv_sce_settings& settings) {
+ALSO_FOR_AVX2 void fine_gain_row(Plane<const int16_t> detail, int y, int most_variance, uint32_t factor,
+                                 uint16_t* gains) {
     constexpr int radius = 2;
     constexpr double of_area = 1.0 / 25;
+    const std::vector<int> sums = box_sums(detail, y, radius, [](int v) { return v; }),
+                           squares =
+                               box_sums(detail, y, radius, [](int v) { return std::min(v * v, 32767); });
+    for (int x = 0; x < detail.width; ++x) {
+        const int mean = box_mean(sums[x], of_area);
+        const int variance = std::abs(box_mean(squares[x], of_area) - std::min(mean * mean, 32767));
+        const int deviation =
+            to_nearest_even(std::sqrt(static_cast<double>(std::min(variance, most_variance))) * 4096);
+        gains[x] = std::min(rounded<13>(std::min<uint32_t>(deviation, 65535) * factor), 65535u);
+    }
+}
+
+Grid<uint16_t> fine_detail_gain(const Grid<int16_t>& detail, const ko_qv_sce_settings& settings) {
     const int most_variance = static_cast<uint16_t>(std::lround(settings.de_thr_high * settings.de_thr_high));
     const uint32_t factor = static_cast<uint16_t>(settings.de_max_gain / settings.de_thr_high * 16384);
     Grid<uint16_t> gains(detail.samples->size(), 0);
     gains.margin = detail.margin;
     parallel_for(detail.samples->height, [&](int y) {
-        const std::vector<int> sums = box_sums(detail.plane(), y, radius, [](int v) { return v; }),
-                               squares = box_sums(detail.plane(), y, radius,
-                                                  [](int v) { return std::min(v * v, 32767); });
-        for (size_t x = 0; x < sums.size(); ++x) {
-            const int mean = box_mean(sums[x], of_area);
-            const int variance = std::abs(box_mean(squares[x], of_area) - std::min(mean * mean, 32767));
-            const uint32_t deviation = std::nearbyint(std::sqrt(std::min(variance, most_variance)) * 4096.0);
-            gains.samples->row(y)[x] = std::min(rounded<13>(std::min(deviation, 65535u) * factor), 65535u);
-        }
+        may_throw(fine_gain_row)(detail.plane(), y, most_variance, factor, gains.samples->row(y));
     });
     return gains;
 }
@@ -111,7 +118,7 @@ Layers layers_of(Plane<const uint8_t> luma, const ko_qv_sce_settings& settings, 
             fine_detail_gain(detail, settings)};
 }
 
-void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* row, int width) {
+ALSO_FOR_AVX2 void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* row, int width) {
     std::vector<uint16_t> maps(6 * width);
     uint16_t *const local_a = maps.data(), *const local_b = local_a + width,
                     *const global_a = local_b + width, *const global_b = global_a + width,
@@ -152,14 +159,29 @@ void denoise_colours(Nv12<uint8_t> picture, const GuidedFilterParams& params) {
 }
 }
 
+// A scene is dark when more than these shares of its pixels are no brighter than these levels.
+static constexpr struct {
+    uint8_t level;
+    double share;
+} dark[] = {{10, 0.05}, {35, 0.5}, {80, 0.95}};
+using DarkPixels = std::array<int, std::size(dark)>;
+
+ALSO_FOR_AVX2 static DarkPixels count_dark(const uint8_t* row, int width) {
+    DarkPixels counts{};
+    for (size_t i = 0; i < counts.size(); ++i)
+        for (int x = 0; x < width; ++x) counts[i] += row[x] <= dark[i].level;
+    return counts;
+}
+
 bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma) {
-    const Histogram histogram = ko_qv_compute_histogram(luma);
-    const auto share_up_to = [&](int level) {
+    std::vector<DarkPixels> rows(luma.height);
+    parallel_for(luma.height, [&](int y) { rows[y] = count_dark(luma.row(y), luma.width); });
+    for (size_t i = 0; i < std::size(dark); ++i) {
         double count = 0;
-        for (int i = 0; i <= level; ++i) count += histogram[i];
-        return count / (static_cast<double>(luma.width) * luma.height);
-    };
-    return share_up_to(10) > 0.05 && share_up_to(35) > 0.5 && share_up_to(80) > 0.95;
+        for (const DarkPixels& row : rows) count += row[i];
+        if (!(count > dark[i].share * luma.width * luma.height)) return false;
+    }
+    return true;
 }
 
 ToneCurve::ToneCurve(const ko_qv_sce_settings& settings) {
@@ -175,7 +197,8 @@ ToneCurve::ToneCurve(const ko_qv_sce_settings& settings) {
     gain[0] = gain[1];
 }
 
-void saturate(float chroma_sat, const uint8_t* before, const uint8_t* after, uint8_t* chroma, int count) {
+ALSO_FOR_AVX2 void saturate(float chroma_sat, const uint8_t* before, const uint8_t* after, uint8_t* chroma,
+                            int count) {
     const int share = static_cast<int>(4096 * chroma_sat);
     const int rest = static_cast<int>(4096 * (1 - chroma_sat) / chroma_sat);
     std::vector<int16_t> gains(count);
@@ -209,9 +232,9 @@ void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
         uint8_t* const row = picture.luma.row(2 * pair);
         const std::vector<uint8_t> before(row, row + width);
         for (int y = 2 * pair; y < std::min(2 * pair + 2, height); ++y)
-            enhance_row(layers, curve, y, picture.luma.row(y), width);
+            may_throw(enhance_row)(layers, curve, y, picture.luma.row(y), width);
         if (pair < picture.chroma.height)
-            saturate(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
-                     picture.chroma.width / 2);
+            may_throw(saturate)(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
+                                picture.chroma.width / 2);
     });
 }

@@ -5,6 +5,7 @@
 
 #include "core/image.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
@@ -23,58 +24,59 @@ using BlockMap = Image<uint8_t>;
 // without it, pictures get darker and greener, and flat areas seem to have changed at low gains.
 constexpr float half_level = 0.5f / 256;
 
-int within(int i, int count) { return std::clamp(i, 0, count - 1); }
-
 float on_grid(float value, int fraction_bits) {
     const float steps = static_cast<float>(1 << fraction_bits);
     return std::clamp(std::nearbyint(value * steps), 0.0f, 65535.0f) / steps;
 }
 
-// The luma of the blocks: a triangle over 16x16 pixels, with weights 1, 3, ... 15, 15, ... 1 in both
+// The luma of a row of blocks: a triangle over 16x16 pixels, with weights 1, 3, ... 15, 15, ... 1 in both
 // directions.
-Blocks block_luma(Plane<const uint8_t> luma) {
-    constexpr int taps = 2 * blend_block;
+ALSO_FOR_AVX2 void find_block_luma(Plane<const uint8_t> luma, int row, Plane<float> blocks) {
+    constexpr int taps = 2 * blend_block, margin = taps;
     const auto weight = [](int tap) { return tap < blend_block ? 2 * tap + 1 : 2 * (taps - tap) - 1; };
-    Blocks blocks(blocks_of(luma.size()));
-    parallel_for(blocks->height, [&](int row) {
-        constexpr int margin = taps;
-        std::vector<uint16_t> columns(luma.width + 2 * margin);
-        for (int tap = 0; tap < taps; ++tap) {
-            const uint8_t* const src = luma.nearest_row((row - 1) * blend_block + blend_block / 2 + tap);
-            const int w = weight(tap);
-            uint16_t* const sums = &columns[margin];
-            for (int x = 0; x < luma.width; ++x) sums[x] += src[x] * w;
-        }
-        std::fill_n(columns.begin(), margin, columns[margin]);
-        std::fill_n(columns.end() - margin, margin, columns[margin + luma.width - 1]);
-        for (int block = 0; block < blocks->width; ++block) {
-            const uint16_t* const from = &columns[margin + (block - 1) * blend_block + blend_block / 2];
-            int sum = 0;
-            for (int tap = 0; tap < taps; ++tap) sum += from[tap] * weight(tap);
-            blocks->row(row)[block] =
-                std::ldexp(static_cast<float>(sum), -22);   // 2^14 of weights, 2^8 for white
-        }
-    });
-    return blocks;
+    std::vector<uint16_t> columns(luma.width + 2 * margin);
+    uint16_t* const sums = &columns[margin];
+    for (int tap = 0; tap < taps; ++tap) {
+        const uint8_t* const src = luma.nearest_row((row - 1) * blend_block + blend_block / 2 + tap);
+        const int w = weight(tap);
+        for (int x = 0; x < luma.width; ++x) sums[x] += src[x] * w;
+    }
+    std::fill_n(columns.begin(), margin, sums[0]);
+    std::fill_n(columns.end() - margin, margin, sums[luma.width - 1]);
+    for (int block = 0; block < blocks.width; ++block) {
+        const uint16_t* const from = sums + (block - 1) * blend_block + blend_block / 2;
+        int sum = 0;
+        for (int tap = 0; tap < taps; ++tap) sum += from[tap] * weight(tap);
+        blocks.row(row)[block] = static_cast<float>(sum) / (1 << 22);   // 2^14 of weights, 2^8 for white
+    }
 }
 
-// Combines each sample with its neighbours up to `radius` away, along rows and then along columns.
+// `padded` has room for a row and `radius` samples on both sides of it.
+template <class Sample, class Combine> ALSO_FOR_AVX2 void spread(Plane<const Sample> src, int radius,
+                                                                 const Combine& combine, Sample* padded,
+                                                                 Plane<Sample> out) {
+    Sample* const down = padded + radius;
+    for (int y = 0; y < src.height; ++y) {
+        std::copy_n(src.nearest_row(y - radius), src.width, down);
+        for (int k = 1 - radius; k <= radius; ++k) {
+            const Sample* const row = src.nearest_row(y + k);
+            for (int x = 0; x < src.width; ++x) down[x] = combine(down[x], row[x]);
+        }
+        std::fill_n(padded, radius, down[0]);
+        std::fill_n(down + src.width, radius, down[src.width - 1]);
+        Sample* const to = out.row(y);
+        std::copy_n(padded, src.width, to);
+        for (int k = 1; k <= 2 * radius; ++k)
+            for (int x = 0; x < src.width; ++x) to[x] = combine(to[x], padded[x + k]);
+    }
+}
+
+// Combines each sample with its neighbours up to `radius` away, along columns and then along rows.
 template <class Sample, class Combine>
 Image<Sample> spread(Plane<const Sample> src, int radius, const Combine& combine) {
-    Image<Sample> across(src.size()), out(src.size());
-    for (int y = 0; y < src.height; ++y)
-        for (int x = 0; x < src.width; ++x) {
-            Sample value = src.row(y)[within(x - radius, src.width)];
-            for (int k = 1 - radius; k <= radius; ++k)
-                value = combine(value, src.row(y)[within(x + k, src.width)]);
-            across->row(y)[x] = value;
-        }
-    for (int y = 0; y < src.height; ++y)
-        for (int x = 0; x < src.width; ++x) {
-            Sample value = across->nearest_row(y - radius)[x];
-            for (int k = 1 - radius; k <= radius; ++k) value = combine(value, across->nearest_row(y + k)[x]);
-            out->row(y)[x] = value;
-        }
+    Image<Sample> out(src.size());
+    std::vector<Sample> padded(src.width + 2 * radius);
+    spread<Sample>(src, radius, combine, padded.data(), out);
     return out;
 }
 
@@ -123,32 +125,32 @@ struct Sampling {
 constexpr Sampling luma_sampling{8, {1, 3, 5, 7, 9, 11, 13, 15}},
     chroma_sampling{4, {2, 2, 6, 6, 10, 10, 14, 14}};
 
-// The weights of a row's samples, in units of 1/256. The first one stands half a block after the start.
-void weight_row(Plane<const uint8_t> blocks, int y, const Sampling& sampling, std::vector<int16_t>& weights) {
-    const int block_rows = sampling.rows_per_block, position = 2 * y + 1 + block_rows;
-    const int below = position / (2 * block_rows),
-              part = position % (2 * block_rows) * (blend_block / block_rows);
-    const uint8_t *const first = blocks.nearest_row(below - 1), *const second = blocks.nearest_row(below);
-    const auto at = [&](int x) { return first[x] * (16 - part) + second[x] * part; };
-    weights.resize((blocks.width + 1) * blend_block);
-    for (int x = 0; x <= blocks.width; ++x) {
-        const int16_t left = at(std::max(x - 1, 0)), right = at(std::min(x, blocks.width - 1));
-        for (int k = 0; k < blend_block; ++k)
-            weights[x * blend_block + k] = left * 16 + (right - left) * sampling.part[k];
-    }
-}
+// What a frame adds to a row, with weights in units of 1/256 of a block's. The first sample stands half a
+// block after the first weight.
+struct Row {
+    const uint8_t* pixels;
+    const uint8_t *above, *below;   // weights of the blocks whose centres lie around the row
+};
 
-// sums += pixels * weights, with 16 - headroom bits behind the point of sums and weights.
-void add_weighted(const uint8_t* pixels, const int16_t* weights, int32_t* sums, int32_t* weight_sums,
-                  int count) {
-    for (int x = 0; x < count; ++x) {
-        sums[x] = rounded<8>((sums[x] << 8) + int16_t{pixels[x]} * weights[x]);
-        weight_sums[x] += weights[x];
+// `part` is how far the row is from the blocks above to those below, in sixteenths.
+ALSO_FOR_AVX2 void blend_row(const uint8_t* base, int base_weight, const std::vector<Row>& others, int part,
+                             const Sampling& sampling, int blocks, uint8_t* out, int width) {
+    std::vector<int32_t> sums(width), weight_sums(width, base_weight);
+    std::vector<int16_t> down(blocks + 2), weights((blocks + 1) * blend_block);
+    for (int x = 0; x < width; ++x) sums[x] = base[x] * base_weight / 256;
+    for (const Row& row : others) {
+        for (int x = 0; x < blocks; ++x) down[x + 1] = row.above[x] * (16 - part) + row.below[x] * part;
+        down[0] = down[1], down[blocks + 1] = down[blocks];
+        for (int x = 0; x <= blocks; ++x)
+            for (int k = 0; k < blend_block; ++k)
+                weights[x * blend_block + k] = down[x] * 16 + (down[x + 1] - down[x]) * sampling.part[k];
+        const int16_t* const weight = &weights[blend_block / 2];
+        for (int x = 0; x < width; ++x) {
+            sums[x] = rounded<8>(sums[x] * 256 + int16_t{row.pixels[x]} * weight[x]);
+            weight_sums[x] += weight[x];
+        }
     }
-}
-
-void normalise(const int32_t* sums, const int32_t* weight_sums, int base_weight, uint8_t* out, int count) {
-    for (int x = 0; x < count; ++x) {
+    for (int x = 0; x < width; ++x) {
         const float lost = static_cast<float>(weight_sums[x] - base_weight) * half_level;
         out[x] =
             round_to_byte((static_cast<float>(sums[x]) + lost) / static_cast<float>(weight_sums[x]) * 256);
@@ -161,8 +163,12 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     const int headroom = std::bit_width(frames.size());   // bits for the sum of as many weights
     const int weight_one = 1 << (8 - headroom);           // a frame's full weight
 
-    std::vector<Blocks> luma(frames.size());
-    parallel_for(static_cast<int>(frames.size()), [&](int i) { luma[i] = block_luma(frames[i].luma); });
+    std::vector<Blocks> luma;
+    for (const Frame& frame : frames) {
+        luma.emplace_back(blocks_of(frame.luma.size()));
+        parallel_for(luma.back()->height,
+                     [&](int row) { may_throw(find_block_luma)(frame.luma, row, luma.back()); });
+    }
     const float noise = std::max(
         settings.noise_threshold * 2 * settings.noise_variance / (blend_block * blend_block), 1e-12f);
     const float detail_weight = settings.shift_threshold / noise;
@@ -190,22 +196,15 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
 
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, const Sampling& sampling,
                                 Plane<uint8_t> to) {
-        constexpr int band = 8;
-        const int base_weight = 256 * weight_one;
-        parallel_for_bands(to.height, band, [&](int begin, int end) {
-            std::vector<int32_t> sums(to.width), weight_sums(to.width);
-            std::vector<int16_t> row_weights;
-            for (int y = begin; y < end; ++y) {
-                const uint8_t* const base = (frames[0].*plane).row(y);
-                for (int x = 0; x < to.width; ++x) sums[x] = base[x] << (8 - headroom);
-                std::fill(weight_sums.begin(), weight_sums.end(), base_weight);
-                for (size_t i = 1; i < frames.size(); ++i) {
-                    weight_row(weights[i], y, sampling, row_weights);
-                    add_weighted((frames[i].*plane).row(y), &row_weights[blend_block / 2], sums.data(),
-                                 weight_sums.data(), to.width);
-                }
-                normalise(sums.data(), weight_sums.data(), base_weight, to.row(y), to.width);
-            }
+        parallel_for(to.height, [&](int y) {
+            const int position = 2 * y + 1 + sampling.rows_per_block, steps = 2 * sampling.rows_per_block;
+            std::vector<Row> others;
+            for (size_t i = 1; i < frames.size(); ++i)
+                others.push_back({(frames[i].*plane).row(y), weights[i]->nearest_row(position / steps - 1),
+                                  weights[i]->nearest_row(position / steps)});
+            may_throw(blend_row)((frames[0].*plane).row(y), 256 * weight_one, others,
+                                 position % steps * 16 / steps, sampling, variance.width, to.row(y),
+                                 to.width);
         });
     };
     blend_rows(&Nv12<const uint8_t>::luma, luma_sampling, out.luma);

@@ -38,17 +38,14 @@ void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed
     for (int c = 0; c < 3; ++c) look_up(gamma.linear, exposure.c[c], colour.c[c]);
     for (int pixel = 0; pixel < 4; ++pixel) {
         const auto& target = targets[pixel];
-        uint16_t luminance[blocks_at_once];
         const auto &red = colour.c[0][pixel], &green = colour.c[1][pixel], &blue = colour.c[2][pixel];
-        for (int i = 0; i < blocks_at_once; ++i)   // in eighths
-            luminance[i] = round_to_int(1.701171875f * red[i]) + round_to_int(5.7216796875f * green[i]) +
-                           round_to_int(0.5771484375f * blue[i]);
         uint16_t ratio[blocks_at_once];     // in 1024ths
         uint16_t is_dark[blocks_at_once];   // hardly any light has no colour: 0xFFFF, else 0
         for (int i = 0; i < blocks_at_once; ++i) {
-            const int divisor = luminance[i] >> 3;
-            ratio[i] = std::min(round_to_int(target[i] * 1024.0f / std::max(divisor, 1)), 65535);
-            is_dark[i] = -(divisor <= 8);
+            const float luminance =
+                0.212646484375f * red[i] + 0.7152099609375f * green[i] + 0.0721435546875f * blue[i];
+            ratio[i] = std::min(round_to_int(target[i] * 1024.0f / std::max(luminance, 0.25f)), 65535);
+            is_dark[i] = -(std::max({red[i], green[i], blue[i]}) < 8);
         }
         for (int c = 0; c < 3; ++c)
             for (int i = 0; i < blocks_at_once; ++i) {

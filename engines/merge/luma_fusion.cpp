@@ -66,6 +66,7 @@ void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int 
     const int16_t *const next_a = in.next[0], *const next_b = in.next[1], *const next_c = in.next[2],
                          *const result = in.result;
     const int16_t factor = gain;
+    const float of_black = 1.0f / std::max(8191 - weights.middle[0], 1);
     for (int x = 0; x < width; ++x) {
         const int16_t rest = 8191 - dark[x], of_middle = rounded<13>(middle[x] * rest),
                       of_bright = 8191 - middle[x];
@@ -74,8 +75,8 @@ void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int 
         const int16_t detail = rounded<13>(detail_a * dark[x] + detail_b * of_middle + detail_c * of_bright);
         const int sum = rounded<2>(result[x] + rounded<4>(detail * factor));
         // Levels weigh the exposures differently. Without a limit, shadows beside something bright end as
-        // black.
-        const int least = b[x] * rest >> 13;
+        // black. Midtones need none: it would make them glow.
+        const int least = static_cast<int>((b[x] * rest >> 13) * of_bright * of_black);
         out[x] = sum < least ? least : sum > 255 ? 255 : sum;
     }
 }

@@ -232,16 +232,17 @@ bool show_the_same(const std::vector<Equation>& equations) {
 bool is_possible(const Motion& motion, ZelSize frame) {
     return zel::is_convex(zel::mapped(motion, {0, 0, frame.width, frame.height}));
 }
+
+// Of a plain wall, pictures show nothing but their noise, which hides every motion and needs none undone.
+bool differ_by_noise(const std::vector<Equation>& equations) {
+    double squares = 0, steep = 0;
+    for (const Equation& e : equations) squares += e.difference * e.difference, steep += e.steep;
+    return !equations.empty() && squares <= 2 * steep;
 }
 
-std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& moving,
-                                      const FitSettings& settings) {
-    const ZelSize size = reference.level(0).size(), other = moving.level(0).size();
+std::optional<Motion> follow_levels(const Pyramid& reference, const Pyramid& moving,
+                                    const FitSettings& settings, SampleRange range) {
     const int smallest = moving.levels() - 1;
-    if (settings.points_wanted < 400 || settings.points_wanted > 1200 || smallest < reference.levels() - 1 ||
-        !same(size, other))
-        return {};
-    const SampleRange range{settings.range_low, settings.range_high};
     std::vector<zel::Point> list;
     if (settings.list_points) list = listed_points(moving.level(smallest), settings.points_wanted, range);
 
@@ -283,4 +284,22 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
         if (level < 2 && show_the_same(equations)) found = motion;
     }
     return found;
+}
+}
+
+std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& moving,
+                                      const FitSettings& settings) {
+    const Plane<const uint8_t> here = reference.level(0), there = moving.level(0);
+    if (settings.points_wanted < 400 || settings.points_wanted > 1200 ||
+        moving.levels() < reference.levels() || !same(here.size(), there.size()))
+        return {};
+    const SampleRange range{settings.range_low, settings.range_high};
+    if (const std::optional<Motion> found = follow_levels(reference, moving, settings, range)) return found;
+
+    const Model model(settings, here.size(), 0);
+    std::vector<Equation> equations;
+    find_equations(here, there, model.start, grid_points(here, model.start, settings.points_wanted, range),
+                   model.origin, equations);
+    if (!differ_by_noise(equations)) return {};
+    return model.start;
 }

@@ -26,7 +26,7 @@ static void read_file(const char* name) {
     if (file) fclose(file);
 }
 
-/* Starts and stops the library under a configuration; a missing one is null. */
+/* Starts and stops the library under a configuration; a missing one is null. In between, a call is refused. */
 static int starts(const char* configuration, const char* log) {
     ko_qv_env env = {receive, receive, receive};
     ko_qv_context* context = NULL;
@@ -42,6 +42,7 @@ static int starts(const char* configuration, const char* log) {
     received[0] = '\0';
     library->init(&context, NULL, &env, NULL);
     if (!context) return 0;
+    library->hdr_uninit(NULL);
     library->uninit(context);
     if (log) read_file(log);
     return 1;
@@ -53,7 +54,7 @@ static void expect(int condition, const char* what) {
 }
 
 int main(void) {
-    const char* line = "[E][KO_QV_LOGGER::] OpenCL Handler initialization error!";
+    const char* line = "[E][KO_QV_HDR::] HDR instance not set.";
     if (!mkdtemp(folder)) return 1;
     setenv("KO_QV_SYSTEM_DIR", folder, 1);
     setenv("KO_QV_DUMP_DIR", folder, 1);

@@ -66,14 +66,13 @@ std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCu
     for (int k = 0; k < 3; ++k) {
         const int r = gamma.linear[exposures[k][0]], g = gamma.linear[exposures[k][1]],
                   b = gamma.linear[exposures[k][2]];
-        const int luminance =
-            (rounded(1.701171875f * r) + rounded(5.7216796875f * g) + rounded(0.5771484375f * b)) >> 3;
-        const double ratio = std::min(rounded(target * 1024.0f / luminance), 65535);
+        const float luminance = 0.212646484375f * r + 0.7152099609375f * g + 0.0721435546875f * b;
+        const double ratio = std::min(rounded(target * 1024.0f / std::max(luminance, 0.25f)), 65535);
         colour = {r, g, b};
         const int brightest = std::max({exposures[k][0], exposures[k][1], exposures[k][2]});
         const int weight = k ? settings.stages[k - 1].weights()[brightest] : 256;
         for (int c = 0; c < 3; ++c) {
-            colour[c] = luminance > 8 ? int(std::nearbyint(colour[c] * ratio / 1024)) : target;
+            colour[c] = std::max({r, g, b}) >= 8 ? int(std::nearbyint(colour[c] * ratio / 1024)) : target;
             sum[c] += int(std::nearbyint(colour[c] * weight / 256.0)) -
                       int(std::nearbyint(sum[c] * weight / 256.0));
         }

@@ -94,7 +94,8 @@ TEST(LumaFusion, LevelsAreFusedByTheFormula) {
                                        detail(2) * (8191 - middle);
                     const double gain = level < settings.sharpen_levels ? 16 + settings.sharpness : 16;
                     const double blended = std::nearbyint(std::nearbyint(sum / 8192) * gain / 16);
-                    const double least = std::floor(g(1) * (8191 - dark) / 8192);
+                    const double in_shade = (8191 - middle) / (8191 - weights.middle[0]);
+                    const double least = std::floor(std::floor(g(1) * (8191 - dark) / 8192) * in_shade);
                     return std::clamp(std::nearbyint((base[y][x] + blended) / 4), least, 255.0);
                 });
             }

@@ -91,6 +91,15 @@ TEST_F(Hdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     EXPECT_EQ(pixels(*both.out), pixels(both.frames[1]));
 }
 
+TEST_F(Hdr, APlainWallIsNotLost) {
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i)
+        render([&](double, double) { return srgb({0.2f, 0.2f, 0.2f}, 2 * (i - 1)); },
+               {identity, sensor_noise(32), 10u + i}, burst.frames[i]);
+    scale_postviews(burst);
+    EXPECT_EQ(compose(burst), 0);
+}
+
 TEST_F(Hdr, EqualFramesKeepTheirBrightness) {
     Burst burst = shifted_bracket(0, 0);
     for (int i : {0, 2}) burst.frames[i] = burst.frames[1], burst.postviews[i] = burst.postviews[1];

@@ -67,6 +67,23 @@ TEST_F(Ull, BurstsLoseTheirNoise) {
     }
 }
 
+// Though nothing there tells how the frames lie on each other.
+TEST_F(Ull, APlainWallLosesItsNoise) {
+    Burst burst(width, height, 4);
+    for (int i = 0; i < 4; ++i)
+        render([](double, double) { return Rgb{0.4f, 0.4f, 0.4f}; }, {identity, sensor_noise(32), 10u + i},
+               burst.frames[i]);
+    ASSERT_EQ(compose(burst, 32), 0);
+    double sum = 0, squares = 0;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const int luma = luma_at(*burst.out, x, y);
+            sum += luma, squares += luma * luma;
+        }
+    const double mean = sum / (width * height);
+    EXPECT_LE(std::sqrt(squares / (width * height) - mean * mean), 0.9);
+}
+
 // Where the ball was in the other frames, nothing of it may remain.
 TEST_F(Ull, WhatMovesAppearsOnce) {
     const auto moving = [](int i) { return 150 + 110.0 * i; };

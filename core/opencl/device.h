@@ -1,0 +1,40 @@
+// The OpenCL device that all engines of a context share.
+#pragma once
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "core/context.h"
+#include "core/opencl/functions.h"
+
+// Work is queued, and done in that order.
+struct ko_qv_opencl_handler {
+    ko_qv_opencl_handler();
+
+    void finish();   // waits for all of it
+
+    cl_device_id device;
+    OpenclOwner<cl_context, &OpenclFunctions::clReleaseContext> context;
+    OpenclOwner<cl_command_queue, &OpenclFunctions::clReleaseCommandQueue> queue;
+
+    // Options of the programs that are built from here on
+    int samples_at_once;     // that a work item computes: 64 on a processor, 1 on a GPU
+    bool double_precision;   // `Real` is double, else float
+
+    std::mutex building;
+    std::map<std::string, OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>> programs;
+};
+
+// Opened by the first call. Null where there is none; the log tells why.
+ko_qv_opencl_handler* opencl_device(ko_qv_context& context);
+
+struct OpenclDevice {
+    cl_platform_id platform;
+    std::string platform_name;
+    cl_device_id id;
+    cl_device_type type;
+};
+// The first GPU of the vendor's last platform, else the first GPU, else the first device; null if there is
+// none.
+const OpenclDevice* choose_device(const std::vector<OpenclDevice>& devices);

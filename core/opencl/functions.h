@@ -1,0 +1,63 @@
+// OpenCL's functions, found at run time: a host without OpenCL misses nothing but the devices.
+//     opencl().clFinish(queue);   throws an Error that names the function and its code if it fails
+#pragma once
+#define CL_TARGET_OPENCL_VERSION 120
+#include <CL/cl.h>
+
+#include <memory>
+#include <type_traits>
+
+void check_opencl(const char* function, cl_int code);
+
+template <class Function> struct OpenclCall {
+    const char* name;
+    Function* function;
+
+    template <class... Arguments> auto operator()(Arguments... arguments) const {
+        if constexpr (std::is_invocable_r_v<cl_int, Function, Arguments...>) {
+            check_opencl(name, function(arguments...));
+        } else {   // what makes an object gives its code through a last argument
+            cl_int code;
+            const auto made = function(arguments..., &code);
+            check_opencl(name, code);
+            return made;
+        }
+    }
+};
+
+#define OPENCL_FUNCTIONS(DO)      \
+    DO(clGetPlatformIDs)          \
+    DO(clGetPlatformInfo)         \
+    DO(clGetDeviceIDs)            \
+    DO(clGetDeviceInfo)           \
+    DO(clCreateContext)           \
+    DO(clReleaseContext)          \
+    DO(clCreateCommandQueue)      \
+    DO(clReleaseCommandQueue)     \
+    DO(clFinish)                  \
+    DO(clCreateProgramWithSource) \
+    DO(clBuildProgram)            \
+    DO(clGetProgramBuildInfo)     \
+    DO(clReleaseProgram)          \
+    DO(clCreateKernel)            \
+    DO(clSetKernelArg)            \
+    DO(clEnqueueNDRangeKernel)    \
+    DO(clReleaseKernel)           \
+    DO(clCreateBuffer)            \
+    DO(clEnqueueMapBuffer)        \
+    DO(clEnqueueUnmapMemObject)   \
+    DO(clReleaseMemObject)
+
+struct OpenclFunctions {
+#define MEMBER(name) OpenclCall<decltype(::name)> name;
+    OPENCL_FUNCTIONS(MEMBER)
+#undef MEMBER
+};
+const OpenclFunctions& opencl();   // throws where the system has no OpenCL
+
+// Owns an object: OpenclOwner<cl_kernel, &OpenclFunctions::clReleaseKernel>
+template <auto release> struct OpenclRelease {
+    template <class Object> void operator()(Object* object) const { (opencl().*release).function(object); }
+};
+template <class Object, auto release> using OpenclOwner =
+    std::unique_ptr<std::remove_pointer_t<Object>, OpenclRelease<release>>;

@@ -1,0 +1,44 @@
+#pragma once
+#include "core/opencl/memory.h"
+
+// A kernel of the program "engines/merge/deghost.cl":
+//     ko_qv_opencl_kernel amplify(device, "engines/merge/deghost", "amplify");
+//     amplify.run(ghosts.size(), ghosts, gain);
+// Runs are queued; ko_qv_opencl_handler::finish or a look at the memory waits for them.
+class ko_qv_opencl_kernel {
+  public:
+    ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* program, const char* kernel,
+                        const std::string& options = "");
+
+    // A work item for each `samples_at_once` samples of a row. The last ones of a row may have none.
+    template <class... Arguments> void run(ZelSize samples, const Arguments&... arguments) {
+        set_all(arguments...);
+        enqueue_samples(samples);
+    }
+    // Groups of work items that share local memory, so many across and down
+    template <class... Arguments>
+    void run_groups(ZelSize groups, int group_size, const Arguments&... arguments) {
+        set_all(arguments...);
+        enqueue(groups, group_size);
+    }
+
+  private:
+    template <class... Arguments> void set_all(const Arguments&... arguments) {
+        cl_uint index = 0;
+        (set(index, arguments), ...);
+    }
+    template <class Value> void set(cl_uint& index, const Value& value) {
+        static_assert(std::is_trivially_copyable_v<Value> && !std::is_same_v<Value, bool>);
+        opencl().clSetKernelArg(kernel_.get(), index++, sizeof value, static_cast<const void*>(&value));
+    }
+    void set(cl_uint& index, const DeviceMemory& memory) { set(index, memory.get()); }
+    template <class Sample> void set(cl_uint& index, const DeviceImage<Sample>& image) {
+        set(index, image.memory());
+        set(index, image.plane());
+    }
+    void enqueue_samples(ZelSize samples);
+    void enqueue(ZelSize groups, int group_size);
+
+    ko_qv_opencl_handler* device_;
+    OpenclOwner<cl_kernel, &OpenclFunctions::clReleaseKernel> kernel_;
+};

@@ -1,0 +1,71 @@
+#pragma once
+#include "core/numbers.h"
+#include "core/opencl/device.h"
+#include "core/opencl/host_and_device.clh"
+#include "core/view.h"
+
+// Memory as the host sees it for a while. Kernels that use it are queued after this is gone.
+struct Unmap {
+    cl_command_queue queue;
+    cl_mem memory;
+    void operator()(const void* mapped) const;
+};
+template <class Value> using Mapped = std::unique_ptr<Value[], Unmap>;
+
+// Memory that kernels see as `global Value*`
+class DeviceMemory {
+  public:
+    DeviceMemory() = default;
+    DeviceMemory(ko_qv_opencl_handler& device, size_t bytes);   // the device's own
+    // The host's, used in place where the device can. What kernels wrote is there once it was mapped. The end
+    // of this object waits for them, so that the memory may go afterwards.
+    DeviceMemory(ko_qv_opencl_handler& device, void* host, size_t bytes);
+    DeviceMemory(ko_qv_opencl_handler& device, const void* host, size_t bytes);   // to be read alone
+
+    // Waits for all that was queued. Constant values can't be changed.
+    template <class Value> Mapped<Value> map() const {
+        return {static_cast<Value*>(map(std::is_const_v<Value>)), Unmap{queue_, memory_.get()}};
+    }
+
+    cl_mem get() const { return memory_.get(); }
+
+  private:
+    struct Release {
+        cl_command_queue wait_for;   // null if the memory is the device's
+        void operator()(cl_mem memory) const;
+    };
+    void* map(bool only_read) const;
+
+    cl_command_queue queue_ = nullptr;
+    size_t bytes_ = 0;
+    std::unique_ptr<_cl_mem, Release> memory_;
+};
+
+template <class Sample> struct MappedPlane : Plane<Sample> { Mapped<Sample> memory; };
+
+// A plane that kernels see as two arguments, `global Sample*` and `DevicePlane`
+template <class Sample> class DeviceImage {
+  public:
+    DeviceImage() = default;
+    DeviceImage(ko_qv_opencl_handler& device, ZelSize size)
+        : plane_{0, size.width, size.height, round_up(size.width, 64)},
+          memory_(device, sizeof(Sample) * plane_.stride * size.height) {}
+    DeviceImage(ko_qv_opencl_handler& device, Plane<Sample> host)
+        : plane_{0, host.width, host.height, host.stride / int{sizeof(Sample)}},
+          memory_(device, host.data,
+                  sizeof(Sample) * (int64_t{plane_.stride} * (host.height - 1) + host.width)) {}
+
+    const DeviceMemory& memory() const { return memory_; }
+    const DevicePlane& plane() const { return plane_; }
+
+    // As DeviceMemory::map. To change samples, ask for such that aren't constant.
+    template <class Value = const Sample> MappedPlane<Value> map() const {
+        Mapped<Value> memory = memory_.map<Value>();
+        return {{memory.get(), plane_.width, plane_.height, plane_.stride * int{sizeof(Sample)}},
+                std::move(memory)};
+    }
+
+  private:
+    DevicePlane plane_{};
+    DeviceMemory memory_;
+};

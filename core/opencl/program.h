@@ -1,0 +1,8 @@
+#pragma once
+#include "core/opencl/device.h"
+
+// Made by the build of all .cl files, which are named after their paths, as "engines/merge/deghost".
+extern const ko_qv_opencl_source library_programs[];
+
+// Built by the first call for these options. What the device's compiler has to say is logged.
+cl_program opencl_program(ko_qv_opencl_handler& device, const std::string& name, const std::string& options);

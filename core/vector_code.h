@@ -1,0 +1,18 @@
+// Vector code for the engines. A row function that begins with ALSO_FOR_AVX2 is built twice, with all that it
+// calls: for every processor, and for those with AVX2. The loader takes the one that suits, and both give the
+// same pictures. Lambdas can't have it. The sanitizers' build is without it, so that tests run the older
+// code, too.
+#pragma once
+
+#if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
+#define ALSO_FOR_AVX2 [[gnu::flatten, gnu::target_clones("default", "avx2")]]
+#else
+#define ALSO_FOR_AVX2
+#endif
+
+// Until version 14, g++ believes that such functions don't throw, and ends the process when they do. Those
+// that allocate are therefore called as may_throw(function)(arguments).
+template <class Function> Function* may_throw(Function* function) {
+    asm("" : "+r"(function));   // the compiler can't tell any more what it calls
+    return function;
+}
