@@ -16,3 +16,11 @@ template <class Function> Function* may_throw(Function* function) {
     asm("" : "+r"(function));   // the compiler can't tell any more what it calls
     return function;
 }
+
+// values[i] = table[codes[i]]. Tables have no vector code; several look-ups under way at once are twice as
+// fast.
+template <class Table, class Code, class Value>
+void look_up(const Table& table, const Code* codes, Value* values, int count) {
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i) values[i] = table[codes[i]];
+}

@@ -5,20 +5,28 @@
 #include <algorithm>
 #include <stdexcept>
 
-RgbPicture read_png(const std::string& path) {
+template <class Picture> static Picture read_as(int format, const std::string& path) {
     png_image png{};
     png.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_file(&png, path.c_str()))
         throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
-    png.format = PNG_FORMAT_RGBA;
-    png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // as all other files that don't name their colour space
-    std::vector<uint8_t> rgba(PNG_IMAGE_SIZE(png));
-    if (!png_image_finish_read(&png, nullptr, rgba.data(), 0, nullptr))
+    png.format = format;
+    const bool is_linear = format & PNG_FORMAT_FLAG_LINEAR;
+    if (!is_linear) png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // where a file doesn't name its colour space
+    Picture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
+    auto& samples = picture.rgb;
+    samples.resize(size_t{PNG_IMAGE_SAMPLE_CHANNELS(format)} * png.width * png.height);
+    if (!png_image_finish_read(&png, nullptr, samples.data(), 0, nullptr))
         throw std::runtime_error(path + " can't be read: " + png.message);
-    RgbPicture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
-    for (size_t i = 0; i < rgba.size(); ++i)
-        if (i % 4 < 3) picture.rgb.push_back(rgba[i]);   // cameras see nothing transparent
+    if (format & PNG_FORMAT_FLAG_ALPHA) {   // cameras see nothing transparent
+        for (size_t i = 0; i < samples.size() / 4; ++i) std::copy_n(&samples[4 * i], 3, &samples[3 * i]);
+        samples.resize(samples.size() / 4 * 3);
+    }
     return picture;
+}
+RgbPicture read_png(const std::string& path) { return read_as<RgbPicture>(PNG_FORMAT_RGBA, path); }
+LinearPicture read_linear_png(const std::string& path) {
+    return read_as<LinearPicture>(PNG_FORMAT_LINEAR_RGB, path);
 }
 
 void write_png(const std::string& path, const RgbPicture& picture) {

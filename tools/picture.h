@@ -10,9 +10,15 @@ struct RgbPicture {
     std::vector<uint8_t> rgb;   // three bytes a pixel
 };
 
+struct LinearPicture {
+    int width = 0, height = 0;
+    std::vector<uint16_t> rgb;
+};
+
 // Throw std::runtime_error with a sentence for the user.
 RgbPicture read_png(const std::string& path);
 void write_png(const std::string& path, const RgbPicture& picture);
+LinearPicture read_linear_png(const std::string& path);
 
 void to_nv12(const RgbPicture& picture, const ko_frame& frame);
 RgbPicture from_nv12(const ko_frame& frame);
