@@ -92,6 +92,14 @@ void ko_qv_log_plain(const char* format, ...) try {
 } catch (const std::bad_alloc&) {
 }
 
+void log_settings(const char* tag, std::initializer_list<Setting> settings, const char* function) {
+    for (const auto& [name, value] : settings)
+        if (const float* const real = std::get_if<float>(&value))
+            ko_qv_log(LogLevel::info, tag, function, "", "  .%s = %f", name, *real);
+        else
+            ko_qv_log(LogLevel::info, tag, function, "", "  .%s = %d", name, std::get<int>(value));
+}
+
 bool ko_qv_log_init(const LogConfig& config) {
     if (logger) {
         LOG_ERROR("KO_QV_LOGGER", "KO_QV_LOGGER: Logger already initialized");

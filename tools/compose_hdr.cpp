@@ -6,6 +6,7 @@
 
 #include "host.h"
 #include "scenes/room.h"
+#include "tests/support/qvf.h"
 #include "tests/support/system_folder.h"
 
 // How far, in pixels, the motions in the library's dump take a corner from where it is.
@@ -55,11 +56,12 @@ int compose_hdr(const Options& o) {
                                      {"ipu", KO_QV_TARGET_IPU},
                                      {"gpu", KO_QV_TARGET_GPU},
                                      {"ref", KO_QV_TARGET_REFERENCE}});
-    const auto container = o.tuning.empty() ? std::vector<uint8_t>() : read_file(o.tuning);
+    const auto container =
+        o.tuning.empty() ? qvf({{708, {1, 0, 145, 145, 255, 153, 153, 0, 195, 95}}}) : read_file(o.tuning);
     const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
     ko_qv_hdr* hdr;
-    ko_qv_err status = library.hdr_init(&hdr, session.context, burst.out->width, burst.out->height,
-                                        o.tuning.empty() ? nullptr : &tuning, target);
+    ko_qv_err status =
+        library.hdr_init(&hdr, session.context, burst.out->width, burst.out->height, &tuning, target);
     if (status) fail("The pipeline doesn't start, status " + std::to_string(status) + ".");
     const std::vector<uint16_t> gamma = srgb_table();
     const ko_qv_hdr_runtime_config config{gamma.data(), {}, uint32_t(gamma.size())};

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/image.h"
+#include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
@@ -19,6 +20,8 @@ BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
 namespace {
 using Blocks = Image<float>;   // one sample for each block
 using BlockMap = Image<uint8_t>;
+
+constexpr float temporal_strength = 0.15f;   // of what later filters may do where many frames were blended
 
 // All frames but the base were warped, which rounds down. A sample stands for half a level more on average:
 // without it, pictures get darker and greener, and flat areas seem to have changed at low gains.
@@ -187,11 +190,10 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     });
 
     for_each_sample(variance, [&](int x, int y) {
-        constexpr float strength = 0.15f;   // of what later filters may do where many frames were blended
         float sum = 1;
         for (size_t i = 1; i < frames.size(); ++i)
             sum += static_cast<float>(weights[i]->row(y)[x]) / weight_one;
-        return settings.noise_variance / ((strength * sum + (1 - strength)) * sum);
+        return settings.noise_variance / ((temporal_strength * sum + (1 - temporal_strength)) * sum);
     });
 
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, const Sampling& sampling,
@@ -209,4 +211,18 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     };
     blend_rows(&Nv12<const uint8_t>::luma, luma_sampling, out.luma);
     blend_rows(&Nv12<const uint8_t>::chroma, chroma_sampling, out.chroma);
+}
+
+void log_wfb_settings(const BlendSettings& s) {
+    log_settings("KO_QV_WFB", {{"base_frame", 0},
+                               {"downscale_ratio", blend_block},
+                               {"noise_threshold", s.noise_threshold},
+                               {"shift_threshold", s.shift_threshold},
+                               {"shift_threshold_width", 3},
+                               {"median_width", 3},
+                               {"min_width", 9},
+                               {"max_width", 7},
+                               {"box_width", 3},
+                               {"noise_variance", s.noise_variance},
+                               {"temporal_nr_strength", temporal_strength}});
 }
