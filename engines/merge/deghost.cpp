@@ -117,7 +117,7 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
                     to_yuv(matched_blocks(reference, params, arithmetic, first, row), arithmetic, out);
                     store_blocks(out, matched, first, 0);
                 }
-            blend_rows(matched, {luma, chroma}, row, frame);
+            may_throw(blend_rows)(matched, {luma, chroma}, row, frame);
         }
     });
 }

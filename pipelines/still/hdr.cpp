@@ -15,6 +15,8 @@
 #include "pipelines/still/hdr_ref.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
+static constexpr const char* step_tags[] = {"KO_QV_HDR_CPU", "KO_QV_HDR_V2", "KO_QV_HDR_GPU", tag,
+                                            "KO_QV_HDR_V2"};   // of each target
 
 ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, int columns)
     : bypass(!t.hdr_level),
@@ -47,7 +49,11 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
 void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
                         Nv12<uint8_t> picture) const {
     const StepTimer timer("compose_hdr_frame", 1);
-    const std::unique_ptr<HdrComposition> composition = target_(frames, picture);
+    std::unique_ptr<HdrComposition> composition;
+    {
+        const StepTimer step("InitInOut", 1);
+        composition = target_(frames, picture);
+    }
 
     std::array<Histogram, 3> histograms;
     {
@@ -62,7 +68,8 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
         ko_qv_log_warp_params(std::array{motions[0].motion, no_motion, motions[1].motion});
     for (int i = 0; i < 2; ++i)
         if (is_lost[i])
-            LOG_ERROR(tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame", 2 * i);
+            LOG_ERROR(step_tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame",
+                      2 * i);
     if (is_lost[0] && is_lost[1])
         throw Error(KO_QV_ERR_GENERAL, "Camera shake too large for descent HDR composition");
     if (is_on(dump_aligned)) log_pictures("input_aligned", composition->exposures());
@@ -81,7 +88,7 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     if (is_on(dump_luma)) ko_qv_log_pgm_frame("lumaproc", composition->picture().luma);
     {
         const StepTimer step("Chromaproc", 6);
-        if (gamma.empty()) LOG_INFO(tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
+        if (gamma.empty()) LOG_INFO(step_tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
         composition->blend_chroma(chroma_, gamma.empty() ? GammaCurves() : GammaCurves(gamma));
     }
     composition->finish();
@@ -97,6 +104,7 @@ ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t, int32
         *hdr = target == KO_QV_TARGET_CPU ? new ko_qv_hdr(hdr_cpu(), hdr_tuning_from(tuning))
                                           : new ko_qv_hdr(hdr_reference(context), hdr_tuning_from(tuning),
                                                           ko_qv_warp_descr::most_columns);
+        (*hdr)->step_tag = step_tags[target];
     });
 }
 
@@ -153,6 +161,7 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         require(config, "HDR configuration not set.");
         require(out && out_postview && in && in_postviews, "Invalid input args.");
         require(count == 3, "Unsupported number of input frames (MAX = 3)");
+        log_frames(tag, "HDR", hdr, *out, *out_postview, in, in_postviews, count);
         require(fit_together(*out, *out_postview, in, in_postviews), "Invalid HDR inputs.");
         require(out->width <= hdr->most_columns, "The picture is too wide for this target.");
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
@@ -178,14 +187,17 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         }
         const bool has_gamma = config->gamma && config->gamma_size >= 1024;
         const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
-        const ko_qv_err status = guarded(
-            tag, [&] { hdr->compose(frames, postviews, gamma, picture); }, "hdr_compose");
-        if (is_on(dump_gamma)) ko_qv_log_gamma(gamma);
+        ko_qv_err status = guarded(hdr->step_tag, [&] { hdr->compose(frames, postviews, gamma, picture); });
+        if (is_on(dump_gamma) && config->gamma) ko_qv_log_gamma({config->gamma, config->gamma_size});
         if (is_on(dump_output) && !status) ko_qv_log_ppm_frame("output_qv", picture);
-        LOG_INFO(tag, status ? "HDR fallback!" : "HDR done!");
+        LOG_INFO(hdr->step_tag, status ? "HDR fallback!" : "HDR done!");
         if (status) copy(frames[1], picture);
         const StepTimer step("Postview", 2);
-        scale(picture, small, zelInterLinear);
+        if (guarded(tag, [&] { scale(picture, small, zelInterLinear); })) {
+            copy(frames[1], picture);
+            copy(postviews[1], small);
+            status = KO_QV_ERR_GENERAL;
+        }
         if (is_on(dump_output_postview)) ko_qv_log_ppm_frame("Postview", small);
         return status ? KO_QV_ERR_GENERAL : KO_QV_ERR_NONE;
     });
