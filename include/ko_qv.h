@@ -36,9 +36,10 @@ enum {
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes. So far HDR works on KO_QV_TARGET_CPU and KO_QV_TARGET_REFERENCE, and ULL on
- * KO_QV_TARGET_REFERENCE_V2, which all use the processor. Other targets, and all of video HDR, are refused.
- * KO_QV_TARGET_REFERENCE computes HDR as the image-processing unit does, of at most 8064 columns. */
+/* Where a pipeline composes. So far HDR works on KO_QV_TARGET_CPU, KO_QV_TARGET_IPU and
+ * KO_QV_TARGET_REFERENCE, and ULL on KO_QV_TARGET_REFERENCE_V2. Other targets, and all of video HDR, are
+ * refused. KO_QV_TARGET_REFERENCE computes HDR as the image-processing unit does. For both, pictures have at
+ * most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
@@ -131,8 +132,10 @@ typedef struct ko_qv_memory_callbacks {
     void (*free)(void* host, void* block, uint32_t size);
 } ko_qv_memory_callbacks;
 
-/* The image-processing unit (IPU), which no target uses yet. Its functions return a negative number on
- * failure. */
+/* The image-processing unit (IPU), for KO_QV_TARGET_IPU. Of its functions, load_firmware, unload_firmware,
+ * start_firmware, set_extension_enable and those that wait return a negative number on failure, the others
+ * anything but 0; open_firmware returns null. A started program works until the function that waits for it
+ * returns. */
 typedef struct ko_qv_acceleration_api {
     void* host_handle; /* first argument of all functions but open_firmware */
     void* (*open_firmware)(const char* name, uint32_t* size);

@@ -20,7 +20,8 @@ static const char help[] =
     "Without pictures it composes a made-up scene, and measures the result against the truth.\n"
     "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
-    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull) and cpu (hdr)\n"
+    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull) and cpu, ipu and ref (hdr).\n"
+    "                             ipu is an image-processing unit made of software\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the made-up burst (ull)\n"
     "  --gain 32                  of the sensor; more gain, more noise (hdr: 1)\n"
@@ -110,7 +111,7 @@ Homography shaken(const Options& o, int frame) {
 static void log_line(const char* line, void*) { fprintf(stderr, "%s\n", line); }
 
 Session::Session() : env{nullptr, log_line, nullptr} {
-    library.init(&context, nullptr, &env, nullptr);
+    library.init(&context, ipu.functions(), &env, ipu.memory());
     if (!context) fail("The library doesn't start.");
 }
 

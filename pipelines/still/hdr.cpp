@@ -12,7 +12,9 @@
 #include "engines/registration/warp_host.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/hdr_ipu.h"
 #include "pipelines/still/hdr_ref.h"
+#include "pipelines/still/ipu/program.h"
 #include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
@@ -90,23 +92,32 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     composition->finish();
 }
 
-ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t, int32_t,
+ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width, int32_t height,
                          const ko_qv_binary_data* tuning, int32_t target) {
     const StepTimer timer("ko_qv_hdr_init");
     if (hdr) *hdr = nullptr;
     return guarded(tag, [&] {
         require(hdr, "NULL pointer passed as argument to function.");
-        require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_REFERENCE, "Target not supported.");
-        *hdr = target == KO_QV_TARGET_CPU ? new ko_qv_hdr(hdr_cpu(), hdr_tuning_from(tuning))
-                                          : new ko_qv_hdr(hdr_reference(context), hdr_tuning_from(tuning),
-                                                          ko_qv_warp_descr::most_columns);
+        const HdrTuning tuned = hdr_tuning_from(tuning);
+        constexpr int columns = ko_qv_warp_descr::most_columns;
+        switch (target) {
+            case KO_QV_TARGET_CPU: *hdr = new ko_qv_hdr(hdr_cpu(), tuned); break;
+            case KO_QV_TARGET_IPU:
+                *hdr = new ko_qv_hdr(hdr_ipu(context, {width, height}), tuned, columns);
+                break;
+            case KO_QV_TARGET_REFERENCE: *hdr = new ko_qv_hdr(hdr_reference(context), tuned, columns); break;
+            default: require(false, "Target not supported.");
+        }
     });
 }
 
 ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr* hdr) {
     return guarded(tag, [&] {
         require(hdr, "HDR instance not set.");
+        const int refused = refused_releases();
         delete hdr;
+        if (refused_releases() != refused)
+            throw Error(KO_QV_ERR_GENERAL, "The image-processing unit wasn't released whole.");
     });
 }
 

@@ -71,8 +71,11 @@ TEST_F(Ull, BurstsLoseTheirNoise) {
 TEST_F(Ull, APlainWallLosesItsNoise) {
     Burst burst(width, height, 4);
     for (int i = 0; i < 4; ++i)
-        render([](double, double) { return Rgb{0.4f, 0.4f, 0.4f}; }, {identity, sensor_noise(32), 10u + i},
-               burst.frames[i]);
+        render(
+            [](double, double) {
+                return Rgb{0.4f, 0.4f, 0.4f};
+            },
+            {identity, sensor_noise(32), 10u + i}, burst.frames[i]);
     ASSERT_EQ(compose(burst, 32), 0);
     double sum = 0, squares = 0;
     for (int y = 0; y < height; ++y)
