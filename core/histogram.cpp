@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/error.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 #include "zel/image/threshold_stats/operations.h"
 
@@ -76,9 +77,5 @@ std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const D
 }
 
 void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst) {
-    parallel_for(dst.height, [&](int y) {
-        const uint8_t* const from = src.row(y);
-        uint8_t* const to = dst.row(y);
-        for (int x = 0; x < dst.width; ++x) to[x] = levels[from[x]];
-    });
+    parallel_for(dst.height, [&](int y) { look_up(levels, src.row(y), dst.row(y), dst.width); });
 }

@@ -7,6 +7,7 @@
 
 #include "core/error.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "engines/merge/deghost_settings.h"
 #include "platform/parallel.h"
 
@@ -35,12 +36,6 @@ std::array<uint8_t, 256> ChromaBlendStage::weights(Arithmetic arithmetic) const 
     return weights;
 }
 
-// For the four pixels of blocks
-static void look_up(const auto& table, const auto& codes, auto& values) {
-    for (int pixel = 0; pixel < 4; ++pixel)
-        for (int i = 0; i < blocks_at_once; ++i) values[pixel][i] = table[codes[pixel][i]];
-}
-
 static void scale_in_whole_numbers(const uint16_t (&target)[blocks_at_once], uint16_t (&red)[blocks_at_once],
                                    uint16_t (&green)[blocks_at_once], uint16_t (&blue)[blocks_at_once]) {
     static constexpr ko_qv_pwl_lut_reciprocal reciprocal;
@@ -56,8 +51,9 @@ static void scale_in_whole_numbers(const uint16_t (&target)[blocks_at_once], uin
             channel[i] = std::min<uint32_t>(rounded<7>(channel[i] * ratio[i]), 1023);
 }
 
-void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed, const GammaCurves& gamma,
-                   Arithmetic arithmetic, RgbBlocks<uint16_t>& colour) {
+ALSO_FOR_AVX2 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed,
+                                 const GammaCurves& gamma, Arithmetic arithmetic,
+                                 RgbBlocks<uint16_t>& colour) {
     uint16_t targets[4][blocks_at_once];
     look_up(gamma.linear, composed.y, targets);
     for (int c = 0; c < 3; ++c) look_up(gamma.linear, exposure.c[c], colour.c[c]);
@@ -84,18 +80,8 @@ void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed
     }
 }
 
-static void weigh(const RgbBlocks<uint8_t>& codes, const std::array<uint8_t, 256>& weights,
-                  uint8_t (&weight)[4][blocks_at_once]) {
-    uint8_t brightest[4][blocks_at_once];
-    for (int pixel = 0; pixel < 4; ++pixel)
-        for (int i = 0; i < blocks_at_once; ++i)
-            brightest[pixel][i] =
-                std::max({codes.c[0][pixel][i], codes.c[1][pixel][i], codes.c[2][pixel][i]});
-    look_up(weights, brightest, weight);
-}
-
-static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
-                  RgbBlocks<uint16_t>& sum) {
+ALSO_FOR_AVX2 static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
+                                RgbBlocks<uint16_t>& sum) {
     for (int c = 0; c < 3; ++c)
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < blocks_at_once; ++i)
@@ -103,37 +89,63 @@ static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][bl
                                       rounded<8>(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
 }
 
+namespace {
+enum class Cover { none, part, all };
+}
+
+// How much the pixels of an exposure count, by their brightest channel. Weights fall from 255 to 0, so that
+// few blocks need the table.
+ALSO_FOR_AVX2 static Cover find_weights(const RgbBlocks<uint8_t>& exposure,
+                                        const std::array<uint8_t, 256>& table,
+                                        uint8_t (&weights)[4][blocks_at_once]) {
+    const auto& c = exposure.c;
+    uint8_t darkest = 255, brightest = 0;
+    for (int pixel = 0; pixel < 4; ++pixel)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const uint8_t most = std::max({c[0][pixel][i], c[1][pixel][i], c[2][pixel][i]});
+            darkest = std::min(darkest, most), brightest = std::max(brightest, most);
+            weights[pixel][i] = most;
+        }
+    if (!table[darkest]) return Cover::none;
+    if (table[brightest] == 255) return Cover::all;
+    look_up(table, weights, weights);
+    return Cover::part;
+}
+
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                              const ChromaBlendSettings& settings, const GammaCurves& gamma,
                              Arithmetic arithmetic, Nv12<uint8_t> picture) {
-    const std::array<uint8_t, 256> weights[] = {settings.stages[0].weights(arithmetic),
-                                                settings.stages[1].weights(arithmetic)};
+    const std::array<uint8_t, 256> tables[] = {settings.stages[0].weights(arithmetic),
+                                               settings.stages[1].weights(arithmetic)};
     // An odd last row shares its colour with the rows above, which another thread may be writing.
     const Nv12<const uint8_t> composed{picture.luma, exposures[0].chroma};
     parallel_for(blocks_down(picture), [&](int row) {
         for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
+            // From the bright exposure down to the one that covers all before it
+            RgbBlocks<uint8_t> codes[3];
+            uint8_t weights[3][4][blocks_at_once];
+            Cover cover[3] = {Cover::all};
+            int lowest = 3;
+            do {
+                --lowest;
+                to_rgb(load_blocks(exposures[lowest], first, row), arithmetic, codes[lowest]);
+                if (lowest) cover[lowest] = find_weights(codes[lowest], tables[lowest - 1], weights[lowest]);
+            } while (cover[lowest] != Cover::all);
+
             YuvBlocks blocks = load_blocks(composed, first, row);   // of which luma counts
-            RgbBlocks<uint8_t> codes;
             RgbBlocks<uint16_t> sum, next;
-            to_rgb(load_blocks(exposures[0], first, row), arithmetic, codes);
-            set_luminance(codes, blocks, gamma, arithmetic, sum);
-            for (int k = 1; k < 3; ++k) {
-                to_rgb(load_blocks(exposures[k], first, row), arithmetic, codes);
-                uint8_t weight[4][blocks_at_once];
-                weigh(codes, weights[k - 1], weight);
-                uint8_t any = 0;
-                for (const auto& pixels : weight)
-                    for (const uint8_t w : pixels) any |= w;
-                if (!any) continue;   // the bright exposure counts in shadows alone
-                set_luminance(codes, blocks, gamma, arithmetic, next);
-                blend(next, weight, sum);
+            set_luminance(codes[lowest], blocks, gamma, arithmetic, sum);
+            for (int k = lowest + 1; k < 3; ++k) {
+                if (cover[k] == Cover::none) continue;
+                set_luminance(codes[k], blocks, gamma, arithmetic, next);
+                blend(next, weights[k], sum);
             }
             for (int c = 0; c < 3; ++c) {
                 for (auto& levels : sum.c[c])
                     for (uint16_t& level : levels) level = std::min<uint16_t>(level, 1023);
-                look_up(gamma.codes, sum.c[c], codes.c[c]);
+                look_up(gamma.codes, sum.c[c], codes[0].c[c]);
             }
-            to_yuv(codes, arithmetic, blocks);
+            to_yuv(codes[0], arithmetic, blocks);
             store_blocks(blocks, picture, first, row);
         }
     });
@@ -164,8 +176,8 @@ void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposure
     int ratios[3];
     for (size_t k = 1; k < exposures.size(); ++k)
         ratios[k] = exposure_ratio(exposures[k - 1], exposures[k], gamma);
-    const std::array<uint8_t, 256> weights[] = {settings.stages[0].weights(arithmetic),
-                                                settings.stages[1].weights(arithmetic)};
+    const std::array<uint8_t, 256> tables[] = {settings.stages[0].weights(arithmetic),
+                                               settings.stages[1].weights(arithmetic)};
     parallel_for(blocks_down(exposures[0]), [&](int row) {
         for (int first = 0; first < blocks_across(exposures[0]); first += blocks_at_once) {
             RgbBlocks<uint16_t> light, next;
@@ -178,9 +190,10 @@ void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposure
                     for (auto& pixels : channel)
                         for (uint16_t& level : pixels)
                             level = std::min<uint32_t>(rounded<8>(uint32_t{level} * ratios[k]), 65535);
-                uint8_t weight[4][blocks_at_once];
-                weigh(codes, weights[k - 1], weight);
-                blend(next, weight, light);
+                uint8_t weights[4][blocks_at_once];
+                const Cover cover = find_weights(codes, tables[k - 1], weights);
+                if (cover == Cover::all) light = next;
+                if (cover == Cover::part) blend(next, weights, light);
             }
             for (int c = 0; c < 3; ++c)
                 for (int pixel = 0; pixel < 4; ++pixel) {

@@ -6,6 +6,7 @@
 
 #include "core/box.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_once]) {
@@ -14,7 +15,7 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
             mean[c][i] = rounded<2>(rgb.c[c][0][i] + rgb.c[c][1][i] + rgb.c[c][2][i] + rgb.c[c][3][i]);
 }
 
-void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
+ALSO_FOR_AVX2 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
     const int16_t white_start = params.white_start;
     uint8_t white_share[4][blocks_at_once], any = 0;   // in sixteenths
     for (int pixel = 0; pixel < 4; ++pixel)
@@ -24,11 +25,7 @@ void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
             white_share[pixel][i] = std::clamp<int16_t>(least - white_start, 0, 16);
             any |= white_share[pixel][i];
         }
-    for (int c = 0; c < 3; ++c) {
-        const uint8_t* const levels = params.match_lut[c].data();
-        for (auto& pixels : reference.c[c])
-            for (uint8_t& level : pixels) level = levels[level];
-    }
+    for (int c = 0; c < 3; ++c) look_up(params.match_lut[c], reference.c[c], reference.c[c]);
     if (!any) return;
     for (int c = 0; c < 3; ++c)
         for (int pixel = 0; pixel < 4; ++pixel)
@@ -63,8 +60,8 @@ static void compare_beside_white(const Means& seen, const Means& matched, const 
     for (int i = 0; i < blocks_at_once; ++i) comparable[i] = ~has_white[i] | -(counts[i] != 0);
 }
 
-void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-             const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts) {
+ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
+                           const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts) {
     Means matched, seen, differences;
     means(reference, matched);
     means(frame, seen);
@@ -112,23 +109,24 @@ void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& referenc
     }
 }
 
-static void amplify(const uint16_t* sums, int area, uint16_t gain, bool inverted, Arithmetic arithmetic,
-                    uint8_t* to, int width) {
+ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, uint16_t gain, bool inverted,
+                                  Arithmetic arithmetic, uint8_t* to) {
+    const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
+    const int area = (2 * radius + 1) * (2 * radius + 1);
     const uint8_t flipped = inverted ? 255 : 0;
     if (arithmetic == Arithmetic::whole_numbers) {
         const int log2_area = std::bit_width(static_cast<unsigned>(area)) - 1;
-        const uint32_t factor = (gain << (6 + log2_area)) / area, least_half = (1 << (log2_area - 1)) - 1;
+        const uint32_t factor = (gain << (6 + log2_area)) / area, below_half = (1 << (log2_area - 1)) - 1;
         const uint16_t most = inverted ? 255 * area : 0;
-        for (int x = 0; x < width; ++x) {
+        for (int x = 0; x < src.width; ++x) {
             const uint32_t sum = std::abs(most - sums[x]),
-                           mean = (sum + least_half + (sum >> log2_area & 1)) >>
-                                  log2_area;   // up to twice as much
-            to[x] = std::min<uint32_t>(rounded<10>(mean * factor), 255) ^ flipped;
+                           share = (sum + below_half + (sum >> log2_area & 1)) >> log2_area;
+            to[x] = std::min<uint32_t>(rounded<10>(share * factor), 255) ^ flipped;
         }
         return;
     }
     const float of_area = 1.0f / area;
-    for (int x = 0; x < width; ++x) {
+    for (int x = 0; x < src.width; ++x) {
         const uint8_t mean = static_cast<int>(sums[x] * of_area + 0.5f);   // the area is odd: no halves
         const uint16_t scaled = (mean ^ flipped) * gain;
         to[x] = std::min<int>(rounded<4>(scaled), 255) ^ flipped;
@@ -137,11 +135,7 @@ static void amplify(const uint16_t* sums, int area, uint16_t gain, bool inverted
 
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
                          Plane<uint8_t> dst) {
-    const int side = 2 * radius + 1;
-    parallel_for(dst.height, [&](int y) {
-        const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
-        amplify(sums.data(), side * side, gain, inverted, arithmetic, dst.row(y), dst.width);
-    });
+    parallel_for(dst.height, [&](int y) { box_row(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
 }
 
 void ghost_map_smooth(int erosion_gain, int dilation_gain, Arithmetic arithmetic, Image<uint8_t>& map,

@@ -14,7 +14,7 @@ class HdrReference : public HdrCpu {
 
   private:
     const ko_qv_acceleration_api* const warping_unit_;
-    ko_qv_warp_descr grid_;
+    std::array<ko_qv_warp_descr, 2> grids_;
 };
 
 // With a unit, frames are warped in its blocks; without one by their exact motions. Pictures have at most

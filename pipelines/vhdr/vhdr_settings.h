@@ -1,0 +1,31 @@
+// What a host may set for each pair.
+#pragma once
+#include "include/ko_qv.h"
+#include "pipelines/vhdr/merge.clh"
+#include "pipelines/vhdr/motion_vote.h"
+#include "pipelines/vhdr/tone_mapping.clh"
+
+// Levels of brightness, of 255
+struct MergeTuning {
+    // Something moved where the long exposure is brighter than `excl_thr`, but the short one, at the same
+    // scale, darker than `sens`. It is certain where that is darker by `softness`.
+    int mrg_dg_sens = 123, mrg_dg_softness = 123, mrg_dg_excl_thr = 123;
+    // Of the long exposure: between these, the short one counts more and more.
+    int mrg_blend_thr_high = 255, mrg_blend_thr_low = 100;
+};
+MergeLimits merge_limits(const MergeTuning& tuning, float exposure_ratio);
+
+ko_qv_gtm_cfg default_tones();
+ToneCurves tone_curves(const ko_qv_gtm_cfg& tones);
+
+struct VhdrSettings {
+    float exposure_ratio = 4;   // of the long exposure to the short one
+    MotionTuning motion;
+    MergeTuning merge;
+    ko_qv_gtm_cfg tones = default_tones();
+
+    // Without a configuration, exposures and tones are the default ones, and the rest stays. Refuses a
+    // configuration whole.
+    void apply(const ko_vhdr_config* config);
+};
+void print_config_params_tolog(const VhdrSettings& settings);
