@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -154,6 +155,45 @@ void blend_chroma(const Memory& memory, const ChromaParameters& p, const ChromaP
                             Arithmetic::whole_numbers, memory.picture(p.result, p.picture));
 }
 
+void blend_frames(const Memory& memory, const BlendParameters& p, const BlendParameters::Tables& tables) {
+    std::array<int, 256> noise, weights;
+    tables.luma_noise.read(noise);
+    tables.weights[0].read(weights);
+    // The settings, from values of the tables that tell them well
+    int difference = 1;
+    for (int i = 1; i < 256; ++i)
+        if (std::abs(weights[i] - 3000) < std::abs(weights[difference] - 3000)) difference = i;
+    const double variances = 20.0 * difference * difference / std::log(8191.0 / weights[difference]);
+    MfnrSettings settings;
+    settings.noise_sigma = std::sqrt(variances / 2);
+    settings.epsilon = std::lround(1020 * 16384.0 / noise[255] - 1020);
+    settings.ghost_ratio = p.ghost_ratio / 4096.0;
+    std::vector<Frame> frames;
+    for (uint32_t i = 0; i < p.count; ++i) frames.push_back(memory.picture(p.pictures.at(i), p.picture));
+    memory.offer(p.scratch, uint64_t{p.picture.stride} * p.picture.rows());
+    ko_qv_mfnr(frames, settings, memory.picture(p.result, p.picture));
+}
+
+void enhance(const Memory& memory, const EnhancementParameters& p,
+             const EnhancementParameters::Tables& tables) {
+    SceNumbers numbers;
+    numbers.local = p.local;
+    numbers.global = p.global;
+    numbers.chroma = p.chroma;
+    numbers.highlights_thr = p.highlights_thr;
+    numbers.de_thr_high = p.de_thr_high;
+    numbers.de_max_gain = p.de_max_gain;
+    numbers.de_slope = p.de_slope;
+    numbers.chroma_sat = p.chroma_sat;
+    numbers.chroma_rest = p.chroma_rest;
+    tables.tone.read(numbers.tone);
+    tables.tone_gain.read(numbers.tone_gain);
+    tables.reciprocal.read(numbers.reciprocal);
+    memory.offer(p.scratch, 384 * 232 * 3 / 2);
+    ko_qv_sce_ipu(numbers, memory.picture(p.source, p.source_picture),
+                  memory.picture(p.result, p.result_picture));
+}
+
 struct Argument {
     uint32_t address, size;
 };
@@ -177,10 +217,14 @@ template <class Parameters, auto body> constexpr Program program(IpuProgramId id
                 parameters->header.completed = 1;
             }};
 }
-constexpr Program programs[] = {
-    program<PyramidParameters, make_pyramids>(), program<WarpingParameters, warp>(),
-    program<DeghostingParameters, remove_ghosts>(), program<LumaParameters, fuse_luma>(),
-    program<ChromaParameters, blend_chroma>()};
+constexpr Program programs[] = {program<PyramidParameters, make_pyramids>(),
+                                program<WarpingParameters, warp>(),
+                                program<DeghostingParameters, remove_ghosts>(),
+                                program<LumaParameters, fuse_luma>(),
+                                program<ChromaParameters, blend_chroma>(),
+                                program<WarpingParameters, warp>(IpuProgramId::lasting_warping),
+                                program<BlendParameters, blend_frames>(),
+                                program<EnhancementParameters, enhance>()};
 
 struct Firmware {
     const Program* program;

@@ -44,7 +44,10 @@ struct Session {
     ko_qv_env env;
     ko_qv_context* context = nullptr;
     Session();   // shows errors
-    ~Session() { library.uninit(context); }
+    ~Session() {
+        library.unload_extensions(context);
+        library.uninit(context);
+    }
 };
 
 // Where --target points, or the first place.

@@ -114,10 +114,7 @@ ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width,
 ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr* hdr) {
     return guarded(tag, [&] {
         require(hdr, "HDR instance not set.");
-        const int refused = refused_releases();
-        delete hdr;
-        if (refused_releases() != refused)
-            throw Error(KO_QV_ERR_GENERAL, "The image-processing unit wasn't released whole.");
+        release_whole([&] { delete hdr; });
     });
 }
 

@@ -1,6 +1,9 @@
 #include "pipelines/still/ipu/parameters.h"
 
 #include <bit>
+#include <cmath>
+
+#include "core/curve.h"
 
 static uint32_t parts(int length, int part) { return (length + part - 1) / part; }
 
@@ -99,4 +102,50 @@ void fw_init_set_args_chromaproc(const IpuStage<ChromaParameters>& stage, const 
     stage.tables().reciprocal = reciprocal.at;
     stage.tables().linear = gamma.linear;
     stage.tables().codes = gamma.codes;
+}
+
+void fw_init_set_args_mfnr(const IpuStage<BlendParameters>& stage, const MfnrSettings& settings) {
+    BlendParameters& p = stage.parameters();
+    const auto [width, height, stride] = p.picture;
+    p.ghost_ratio = static_cast<uint32_t>(4096 * settings.ghost_ratio);
+    p.read = {0, parts(width, 1792), 0, parts(height, 2448), 1};
+    p.written = {0, parts(width, 256), 0, parts(height, 3104), 1};
+    p.last_part_width = (width - 1) % 256 + 1;
+    p.last_block_height = (height - 1) % 8 + 1;
+
+    std::array<uint16_t, 256> noise, weights;
+    const double variances = 2 * settings.noise_sigma * settings.noise_sigma;   // of two frames
+    for (int i = 0; i < 256; ++i) {
+        noise[i] = i ? std::min(std::lround(16384.0 * 4 * i / (settings.epsilon + 4 * i)), 16383L) : 0;
+        weights[i] =
+            i ? static_cast<uint16_t>(8191 * static_cast<float>(std::exp(-20.0 * i * i / variances))) : 8191;
+    }
+    BlendParameters::Tables& tables = stage.tables();
+    tables.luma_noise = noise;
+    tables.chroma_noise = noise;
+    tables.weights[0] = weights;
+    tables.weights[1] = weights;
+    tables.reciprocals = ko_qv_pwl_lut_build_curve().y;
+}
+
+void fw_init_set_args_sce(const IpuStage<EnhancementParameters>& stage, const SceNumbers& numbers) {
+    EnhancementParameters& p = stage.parameters();
+    const auto [width, height, stride] = p.source_picture;
+    p.luma_parts_across = parts(width, 256);
+    p.chroma_parts_across = parts(width, 1920);
+    p.luma_parts_down = parts(height, 3936);
+    p.chroma_parts_down = parts(height / 2, 3936);
+    p.parts_at_once[0] = p.parts_at_once[1] = 1;
+    p.local = numbers.local;
+    p.global = numbers.global;
+    p.chroma = numbers.chroma;
+    p.highlights_thr = numbers.highlights_thr;
+    p.de_thr_high = numbers.de_thr_high;
+    p.de_max_gain = numbers.de_max_gain;
+    p.de_slope = numbers.de_slope;
+    p.chroma_sat = numbers.chroma_sat;
+    p.chroma_rest = numbers.chroma_rest;
+    stage.tables().tone = numbers.tone;
+    stage.tables().tone_gain = numbers.tone_gain;
+    stage.tables().reciprocal = numbers.reciprocal;
 }

@@ -5,9 +5,11 @@
 #pragma once
 #include <algorithm>
 
+#include "engines/enhance/sce_ipu.h"
 #include "engines/merge/chroma_blend.h"
 #include "engines/merge/deghost_settings.h"
 #include "engines/merge/luma_fusion.h"
+#include "engines/merge/mfnr.h"
 #include "engines/registration/warp_descr.h"
 #include "pipelines/still/ipu/picture.h"
 
@@ -128,3 +130,43 @@ struct ChromaParameters {
 static_assert(sizeof(ChromaParameters) == 88 && sizeof(ChromaParameters::Tables) == 73728);
 void fw_init_set_args_chromaproc(const IpuStage<ChromaParameters>& stage, const ChromaBlendSettings& settings,
                                  const GammaCurves& gamma);
+
+// Up to three frames of low light
+struct BlendParameters {
+    static constexpr IpuProgramId program = IpuProgramId::lasting_blend;
+    struct Tables {
+        IpuTable<256> luma_noise, chroma_noise;   // how much of a variance is signal, in 16384ths
+        IpuTable<256> weights[2];                 // by the difference to the first frame, of the two others
+        IpuTable<384> reciprocals;
+    };
+    struct Parts {
+        uint32_t first_column, across, first_row, down, at_once;
+    };
+    IpuHeader header;
+    IpuGeometry picture;
+    uint32_t count, reference;
+    uint32_t ghost_ratio;   // in 4096ths
+    uint32_t reserved_9;
+    Parts read, written;
+    uint32_t last_part_width, last_block_height;
+    std::array<uint32_t, 3> pictures;
+    uint32_t scratch, result;
+};
+static_assert(sizeof(BlendParameters) == 108 && sizeof(BlendParameters::Tables) == 45056);
+void fw_init_set_args_mfnr(const IpuStage<BlendParameters>& stage, const MfnrSettings& settings);
+
+struct EnhancementParameters {
+    static constexpr IpuProgramId program = IpuProgramId::lasting_enhancement;
+    struct Tables {
+        IpuTable<256> tone, tone_gain, reciprocal;
+    };
+    IpuHeader header;
+    IpuGeometry source_picture, result_picture;
+    uint32_t reserved_9[2], luma_parts_across, chroma_parts_across, reserved_13, luma_parts_down,
+        chroma_parts_down, parts_at_once[2];
+    SceNumbers::Edges local, global, chroma;
+    int32_t highlights_thr, de_thr_high, de_max_gain, de_slope, chroma_sat, chroma_rest;
+    uint32_t scratch, source, result;
+};
+static_assert(sizeof(EnhancementParameters) == 156 && sizeof(EnhancementParameters::Tables) == 24576);
+void fw_init_set_args_sce(const IpuStage<EnhancementParameters>& stage, const SceNumbers& numbers);

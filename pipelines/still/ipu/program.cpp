@@ -2,7 +2,6 @@
 
 #include <string>
 
-#include "core/error.h"
 #include "core/log.h"
 
 static constexpr char tag[] = "KO_QV_FW_INIT";
@@ -94,6 +93,21 @@ IpuRun IpuProgram::start() {
     demand(unit->start_firmware(unit->host_handle, unload.firmware) >= 0, "Failed to start firmware",
            ko_qv_isp_firmware_name(*unit, id_));
     return {std::move(loaded), header};
+}
+
+void IpuProgram::run(const LoadedIpuProgram& lasting) const {
+    IpuHeader& header = *reinterpret_cast<IpuHeader*>(parameters_.get());
+    header = {0, 0, lasting.parameters.address()};
+    const ko_qv_acceleration_api& unit = *context_->acceleration;
+    const uint32_t firmware = lasting.program.get_deleter().firmware;
+    const auto enable = [&](int32_t on) {
+        return unit.set_extension_enable(unit.host_handle, firmware, on) >= 0;
+    };
+    const bool was_started = enable(0) && enable(1);
+    const bool is_done = was_started && unit.wait_for_extension(unit.host_handle, firmware) >= 0;
+    const bool was_stopped = was_started && enable(0);
+    demand(is_done && was_stopped && header.completed == 1,
+           "Firmware stalled:", ko_qv_isp_firmware_name(unit, id_));
 }
 
 IpuRun::IpuRun(LoadedIpuProgram program, const IpuHeader& header)

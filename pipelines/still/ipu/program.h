@@ -2,6 +2,7 @@
 // What the host refuses is an Error.
 #pragma once
 #include "core/context.h"
+#include "core/error.h"
 #include "core/memory.h"
 
 enum class IpuProgramId {
@@ -35,6 +36,13 @@ class IpuMapping {
 
 // How often a host failed to take back a mapping or a program from this thread. The work goes on without.
 int refused_releases();
+// Calls release(), and throws where that happened.
+template <class Release> void release_whole(const Release& release) {
+    const int before = refused_releases();
+    release();
+    if (refused_releases() != before)
+        throw Error(KO_QV_ERR_GENERAL, "The host didn't take back all that the image-processing unit used.");
+}
 
 // A program that the host has loaded, and the memory that it reads; let go in reverse order
 struct LoadedIpuProgram {
@@ -75,6 +83,7 @@ class IpuProgram {
   protected:
     IpuProgram(const ko_qv_context* context, IpuProgramId id, uint32_t parameters, uint32_t tables);
     LoadedIpuProgram load();
+    void run(const LoadedIpuProgram& lasting) const;
 
     const ko_qv_context* const context_;
     const UnitMemory<uint8_t> parameters_, tables_;   // the latter may be null
@@ -94,4 +103,14 @@ template <class Parameters> class IpuStage : public IpuProgram {
 
     Parameters& parameters() const { return *reinterpret_cast<Parameters*>(parameters_.get()); }
     Tables& tables() const { return *reinterpret_cast<Tables*>(tables_.get()); }
+};
+
+// A program that stays loaded, to run as often as needed
+template <class Parameters> class LastingIpuStage : public IpuStage<Parameters> {
+  public:
+    using IpuStage<Parameters>::IpuStage;
+    void run() const { IpuProgram::run(loaded_); }
+
+  private:
+    const LoadedIpuProgram loaded_ = IpuProgram::load();
 };

@@ -96,4 +96,36 @@ TEST(IpuParameters, DescribeTheFusion) {
     expect_words(chroma, {{12, 50}, {13, 0}, {14, -205}, {15, -255}, {16, 4}, {17, 5}});
     EXPECT_EQ(chroma.tables().reciprocal.rows[12][0][4], 2621);   // of 100
 }
+
+TEST(IpuParameters, DescribeTheBlend) {
+    MfnrSettings settings;
+    settings.noise_sigma = 74;
+    settings.epsilon = 73;
+    settings.ghost_ratio = 1.5;
+    for (const auto& [width, parts, last] : {std::tuple(1792, 1, 256), {1793, 2, 1}}) {
+        const StageFor<BlendParameters> stage({width, 8});
+        fw_init_set_args_mfnr(stage, settings);
+        expect_words(stage, {{3, width}, {8, 6144}, {9, 0}, {11, parts}, {13, 1}, {14, 1}, {16, 6 + parts}});
+        expect_words(stage, {{18, 1}, {19, 1}, {20, last}, {21, 8}});
+        std::array<int, 256> noise, weights;
+        stage.tables().luma_noise.read(noise);
+        stage.tables().weights[1].read(weights);
+        EXPECT_EQ(noise[0], 0);
+        EXPECT_EQ(noise[1], 851);   // 16384 * 4 / 77
+        EXPECT_EQ(weights[0], 8191);
+        EXPECT_EQ(weights[23], 3117);   // exp(-0.966)
+        EXPECT_EQ(stage.tables().reciprocals.rows[16][0][3], 5461);
+    }
+}
+
+TEST(IpuParameters, DescribeTheEnhancement) {
+    IpuStage<EnhancementParameters> stage(nullptr);
+    stage.parameters() = {};
+    stage.parameters().source_picture = IpuGeometry({257, 4000});
+    fw_init_set_args_sce(stage, SceNumbers(ko_qv_sce_settings{}));
+    expect_words(stage,
+                 {{11, 2}, {12, 1}, {14, 2}, {15, 1}, {16, 1}, {17, 1}, {18, 157}, {21, 4096}, {22, 300}});
+    expect_words(stage, {{26, 512}, {30, 204}, {31, 20}, {32, 4096}, {33, 204}, {34, 593}, {35, 741}});
+    EXPECT_EQ(stage.tables().reciprocal.rows[16][0][0], 2048);
+}
 }
