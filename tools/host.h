@@ -8,6 +8,7 @@
 #include "ko_qv.h"
 #include "scenes/burst.h"
 #include "scenes/scene.h"
+#include "scenes/soft_ipu.h"
 
 struct Options {
     std::string mode, target, tuning, out;
@@ -39,10 +40,14 @@ Homography shaken(const Options& options, int frame);   // of the made-up scene
 std::vector<uint8_t> read_file(const std::string& path);
 
 struct Session {
+    SoftIpu ipu;   // for --target ipu
     ko_qv_env env;
     ko_qv_context* context = nullptr;
     Session();   // shows errors
-    ~Session() { library.uninit(context); }
+    ~Session() {
+        library.unload_extensions(context);
+        library.uninit(context);
+    }
 };
 
 // Where --target points, or the first place.

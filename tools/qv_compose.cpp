@@ -23,7 +23,9 @@ static const char help[] =
     "Without pictures it composes a made-up scene, and measures the result against the truth.\n"
     "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
-    "  --target cpu|ipu|gpu|ref   where it composes; so far cpu (hdr, ull), ref (ull, vhdr) and gpu (vhdr).\n"
+    "  --target cpu|ipu|gpu|ref   where it composes; so far cpu and ipu (hdr, ull), ref (all) and gpu "
+    "(vhdr).\n"
+    "                             ipu stands for an image-processing unit made of software.\n"
     "                             ull has two versions: cpu and ipu are the first, ref and gpu the second\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the made-up burst (ull)\n"
@@ -110,8 +112,9 @@ Homography shaken(const Options& o, int frame) {
 static void log_line(const char* line, void*) { fprintf(stderr, "%s\n", line); }
 
 Session::Session() : env{nullptr, log_line, nullptr} {
-    library.init(&context, nullptr, &env, nullptr);
+    library.init(&context, ipu.functions(), &env, ipu.memory());
     if (!context) fail("The library doesn't start.");
+    library.load_extensions(context);
 }
 
 std::vector<uint8_t> read_file(const std::string& path) {

@@ -215,7 +215,7 @@ void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
     }
     if (ko_qv_sce_is_scene_dark(picture.luma)) {
         LOG_INFO(tag, "The scene is dark enough to boost SCE's GCE parameter.");
-        settings.gce_p = 0.1f;
+        settings.gce_p = dark_scene_gce_p;
     }
     const ToneCurve curve(settings);
     const Layers layers = layers_of(picture.luma, settings, curve);

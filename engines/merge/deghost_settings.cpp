@@ -95,13 +95,13 @@ std::optional<Colour> colour_of_white(Frame reference, Frame frame) {
     return medians;
 }
 
-// 0 up to `low`, 255 from `high` on
-static std::array<uint8_t, 256> ramp(DeghostSettings::Thresholds t) {
-    const int slope = static_cast<int>(255.0f / (t.high - t.low) * 128);
+int DeghostSettings::Thresholds::slope() const { return static_cast<int>(255.0f / (high - low) * 128); }
+
+std::array<uint8_t, 256> DeghostSettings::Thresholds::weights() const {
     std::array<uint8_t, 256> weights;
     for (int difference = 0; difference < 256; ++difference) {
-        const int scaled = std::clamp(difference - t.low, 0, t.high - t.low) * slope;
-        weights[difference] = difference >= t.high ? 255 : rounded<7>(scaled);
+        const int scaled = std::clamp(difference - low, 0, high - low) * slope();
+        weights[difference] = difference >= high ? 255 : rounded<7>(scaled);
     }
     return weights;
 }
@@ -140,8 +140,8 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
       motion(undone),
       white(colour_of_white.value_or(Colour{})),
       white_start(colour_of_white ? 234 : 255),
-      luma_ramp(ramp(s.luma)),
-      chroma_ramp(ramp(s.chroma)) {
+      luma_ramp(s.luma.weights()),
+      chroma_ramp(s.chroma.weights()) {
     for (int channel = 0; channel < 3; ++channel) {
         match_lut[channel] = ko_qv_histogram_match(reference[channel], frame[channel]);
         bridge_gaps(reference[channel], frame[channel], match_lut[channel]);

@@ -12,7 +12,9 @@
 #include "engines/registration/warp_host.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/hdr_ipu.h"
 #include "pipelines/still/hdr_ref.h"
+#include "pipelines/still/ipu/program.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
 static constexpr const char* step_tags[] = {"KO_QV_HDR_CPU", "KO_QV_HDR_V2", "KO_QV_HDR_GPU", tag,
@@ -94,16 +96,22 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     composition->finish();
 }
 
-ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t, int32_t,
+ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width, int32_t height,
                          const ko_qv_binary_data* tuning, int32_t target) {
     const StepTimer timer("ko_qv_hdr_init");
     if (hdr) *hdr = nullptr;
     return guarded(tag, [&] {
         require(hdr, "NULL pointer passed as argument to function.");
-        require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_REFERENCE, "Target not supported.");
-        *hdr = target == KO_QV_TARGET_CPU ? new ko_qv_hdr(hdr_cpu(), hdr_tuning_from(tuning))
-                                          : new ko_qv_hdr(hdr_reference(context), hdr_tuning_from(tuning),
-                                                          ko_qv_warp_descr::most_columns);
+        const HdrTuning tuned = hdr_tuning_from(tuning);
+        constexpr int columns = ko_qv_warp_descr::most_columns;
+        switch (target) {
+            case KO_QV_TARGET_CPU: *hdr = new ko_qv_hdr(hdr_cpu(), tuned); break;
+            case KO_QV_TARGET_IPU:
+                *hdr = new ko_qv_hdr(hdr_ipu(context, {width, height}), tuned, columns);
+                break;
+            case KO_QV_TARGET_REFERENCE: *hdr = new ko_qv_hdr(hdr_reference(context), tuned, columns); break;
+            default: require(false, "Target not supported.");
+        }
         (*hdr)->step_tag = step_tags[target];
     });
 }
@@ -111,7 +119,7 @@ ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t, int32
 ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr* hdr) {
     return guarded(tag, [&] {
         require(hdr, "HDR instance not set.");
-        delete hdr;
+        release_whole([&] { delete hdr; });
     });
 }
 

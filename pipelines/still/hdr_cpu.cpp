@@ -14,9 +14,9 @@ HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmet
       aligned_{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())},
       arithmetic_(arithmetic) {}
 
-std::array<Histogram, 3> HdrCpu::statistics(const Bracket& postviews) {
+std::array<Histogram, 3> luma_histograms(const Bracket& pictures) {
     std::array<Histogram, 3> histograms;
-    parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
+    parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(pictures[i].luma); });
     return histograms;
 }
 

@@ -17,8 +17,6 @@ HdrReference::HdrReference(const ko_qv_context* context, const ko_qv_acceleratio
       grids_{ko_qv_warp_descr(context, picture.luma.size(), 5),
              ko_qv_warp_descr(context, picture.luma.size(), 5)} {}
 
-std::array<Histogram, 3> HdrReference::statistics(const Bracket&) { return HdrCpu::statistics(frames_); }
-
 std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& histograms) {
     const ZelSize size = frames_[1].luma.size();
     const int levels = bracket_levels(size);

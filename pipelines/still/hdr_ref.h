@@ -8,7 +8,8 @@ class HdrReference : public HdrCpu {
   public:
     HdrReference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit,
                  const Bracket& frames, Nv12<uint8_t> picture);
-    std::array<Histogram, 3> statistics(const Bracket& postviews) override;
+    // Of the whole frames
+    std::array<Histogram, 3> statistics(const Bracket&) override { return luma_histograms(frames_); }
     std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override;
 
   private:

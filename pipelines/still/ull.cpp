@@ -11,6 +11,7 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "pipelines/still/ipu/program.h"
 #include "pipelines/still/ull_v1.h"
 #include "pipelines/still/ull_v2.h"
 
@@ -24,16 +25,19 @@ enum : uint32_t {
     dump_output_postview = 0x200
 };
 
-static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container) {
+static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
+                                               ko_qv_context* context, ZelSize size) {
     if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
         throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
     if (target == KO_QV_TARGET_REFERENCE_V2) {
         const UllTuning tuning = ull_v2_tuning_from(container);
         return tuning.level ? std::make_unique<UllV2>(ull_cpu(), tuning) : nullptr;
     }
-    require(target == KO_QV_TARGET_CPU, "Target not supported.");
+    require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU, "Target not supported.");
     const UllTuning tuning = ull_v1_tuning_from(container);
-    return tuning.level ? std::make_unique<UllV1>(ull_v1_cpu(), tuning) : nullptr;
+    if (!tuning.level) return nullptr;
+    return std::make_unique<UllV1>(target == KO_QV_TARGET_CPU ? ull_v1_cpu() : ull_v1_ipu(context, size),
+                                   tuning);
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
@@ -41,9 +45,9 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
     if (ull) *ull = nullptr;
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        std::unique_ptr<UllVersion> version = version_for(target, tuning);
         require(context, "QV context not set");
         require(width > 1 && height > 1, "The frame size is not valid.");
+        std::unique_ptr<UllVersion> version = version_for(target, tuning, context, {width, height});
         *ull = new ko_qv_ull{{width, height}, std::move(version)};
     });
 }
@@ -51,7 +55,7 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
 ko_qv_err ko_qv_ull_uninit(ko_qv_ull* ull) {
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        delete ull;
+        release_whole([&] { delete ull; });
     });
 }
 
