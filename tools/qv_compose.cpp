@@ -109,7 +109,10 @@ Homography shaken(const Options& o, int frame) {
                          o.shake / 40 * std::sin(3 * direction));
 }
 
-static void log_line(const char* line, void*) { fprintf(stderr, "%s\n", line); }
+static void log_line(const char* line, void*) {
+    if (!strstr(line, "Binary data is null pointer"))
+        fprintf(stderr, "%s\n", line);   // the built-in tuning will do
+}
 
 Session::Session() : env{nullptr, log_line, nullptr} {
     library.init(&context, ipu.functions(), &env, ipu.memory());
