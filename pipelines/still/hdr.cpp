@@ -8,6 +8,7 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "pipelines/still/hdr_cl.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
 
@@ -68,14 +69,21 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     composition->finish();
 }
 
-ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data* tuning,
-                         int32_t target) {
+static HdrTarget target_of(int32_t target, ko_qv_context* context) {
+    if (target == KO_QV_TARGET_CPU) return hdr_cpu();
+    require(target == KO_QV_TARGET_GPU, "Target not supported.");
+    require(context, "QV context not set");
+    if (ko_qv_opencl_handler* const device = opencl_device(*context)) return hdr_cl(*device);
+    throw Error(KO_QV_ERR_GENERAL, "There is no OpenCL device.");
+}
+
+ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t, int32_t,
+                         const ko_qv_binary_data* tuning, int32_t target) {
     const StepTimer timer("ko_qv_hdr_init");
     if (hdr) *hdr = nullptr;
     return guarded(tag, [&] {
         require(hdr, "NULL pointer passed as argument to function.");
-        require(target == KO_QV_TARGET_CPU, "Target not supported.");
-        *hdr = new ko_qv_hdr(hdr_cpu(), hdr_tuning_from(tuning));
+        *hdr = new ko_qv_hdr(target_of(target, context), hdr_tuning_from(tuning));
     });
 }
 

@@ -1,0 +1,104 @@
+#include "pipelines/still/hdr_cl.h"
+
+#include "core/convert.h"
+#include "core/timer.h"
+#include "engines/merge/deghost.h"
+#include "engines/registration/bracket.h"
+#include "engines/registration/warp_cl.h"
+#include "platform/parallel.h"
+
+namespace {
+// What one picture leaves for the next
+struct Engines {
+    explicit Engines(ko_qv_opencl_handler& device) : device(device), warp(device) {}
+
+    void make_room_for(ZelSize picture) {
+        if (same(picture, aligned[0].luma.size())) return;
+        for (DeviceNv12<uint8_t>& frame : aligned) frame = {device, picture};
+    }
+
+    ko_qv_opencl_handler& device;
+    ko_qv_warp_cl warp;
+    DeviceNv12<uint8_t> aligned[2];   // the dark and the bright exposure
+};
+
+struct MappedNv12 {
+    explicit MappedNv12(const DeviceNv12<uint8_t>& f)
+        : luma(f.luma.map<uint8_t>()), chroma(f.chroma.map<uint8_t>()) {}
+    operator Nv12<uint8_t>() const { return {luma, chroma}; }
+    MappedPlane<uint8_t> luma, chroma;
+};
+
+class HdrCl : public HdrComposition {
+  public:
+    HdrCl(Engines& engines, const Bracket& frames, Nv12<uint8_t> picture)
+        : engines_(engines),
+          host_frames_(frames),
+          host_picture_(picture),
+          frames_{{engines.device, frames[0]}, {engines.device, frames[1]}, {engines.device, frames[2]}} {
+        engines.make_room_for(picture.luma.size());
+    }
+
+    std::array<Histogram, 3> statistics(const Bracket& postviews) override {
+        std::array<Histogram, 3> histograms;
+        parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
+        return histograms;
+    }
+
+    std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override {
+        std::array<GlobalMotion, 2> motions;
+        {
+            const StepTimer step("Multires+alignment", 2);
+            for (int i = 0; i < 2; ++i)
+                motions[i] = fit_exposure({host_frames_[1].luma, histograms[1]},
+                                          {host_frames_[2 * i].luma, histograms[2 * i]});
+        }
+        const StepTimer step("Warping", 3);
+        for (int i = 0; i < 2; ++i)
+            if (motions[i].exceeds_envelope)
+                engines_.warp.run(frames_[1], no_motion, engines_.aligned[i]);
+            else
+                engines_.warp.run(frames_[2 * i], motions[i].motion, engines_.aligned[i]);
+        engines_.device.finish();
+        return motions;
+    }
+
+    void deghost(const std::array<DeghostParams, 2>& params) override {
+        for (int i = 0; i < 2; ++i)
+            ko_qv_deghost_host(host_frames_[1], params[i], MappedNv12(engines_.aligned[i]));
+    }
+
+    void fuse_luma(const LumaBlendSettings& settings) override {
+        const MappedNv12 a(engines_.aligned[0]), b(engines_.aligned[1]);
+        ko_qv_luma_processing_host({a.luma, host_frames_[1].luma, b.luma}, settings, host_picture_.luma);
+    }
+
+    void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves&) override {
+        const MappedNv12 a(engines_.aligned[0]), b(engines_.aligned[1]);
+        const Bracket exposures{Nv12<uint8_t>(a), host_frames_[1], Nv12<uint8_t>(b)};
+        ko_qv_chroma_blend_host(exposures, settings, GammaCurves(), host_picture_);
+    }
+
+    Bracket exposures() override {
+        for (int i = 0; i < 2; ++i) {
+            seen_[i] = Nv12Image(host_picture_.luma.size());
+            copy(Nv12<uint8_t>(MappedNv12(engines_.aligned[i])), seen_[i]);
+        }
+        return {seen_[0], host_frames_[1], seen_[1]};
+    }
+    Frame picture() override { return host_picture_; }
+
+  private:
+    Engines& engines_;
+    const Bracket host_frames_;
+    const Nv12<uint8_t> host_picture_;
+    const std::array<DeviceNv12<const uint8_t>, 3> frames_;
+    Nv12Image seen_[2];   // `exposures`, in the host's memory
+};
+}
+
+HdrTarget hdr_cl(ko_qv_opencl_handler& device) {
+    return [engines = std::make_shared<Engines>(device)](const Bracket& frames, Nv12<uint8_t> picture) {
+        return std::make_unique<HdrCl>(*engines, frames, picture);
+    };
+}
