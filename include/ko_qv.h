@@ -169,11 +169,12 @@ typedef struct ko_qv_context ko_qv_context;
  *
  * Reads the text file qv.cfg in the folder that the environment variable KO_QV_SYSTEM_DIR names, else in
  * /etc/ko_qv, if it is there:
- *     log_dest=2           0: the file `filename`, 1: standard output, 2: the host's functions
- *     log_level=3          0: nothing but fatal errors, to 5: everything
- *     timestamp=on         logs the time of every step
- *     dump=ffff            pictures and figures to write, a hexadecimal mask; needs a log
- *     dirname=/tmp/dumps   where they go, else to KO_QV_DUMP_DIR or the current folder */
+ *     log_dest=2              0: the file `filename`, 1: standard output, 2: the host's functions
+ *     log_level=3             0: nothing but fatal errors, to 5: everything
+ *     timestamp=on            logs the time of every step
+ *     dump=ffff               pictures and figures to write, a hexadecimal mask; needs a log
+ *     dirname=/tmp/dumps      where they go, else to KO_QV_DUMP_DIR or the current folder
+ *     ocl_kernel_profile=on   logs the time of every OpenCL kernel */
 KO_QV_API void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
                           ko_qv_memory_callbacks* memory);
 KO_QV_API void ko_qv_uninit(ko_qv_context* context);
