@@ -92,7 +92,7 @@ class HdrCl : public HdrComposition {
     Engines& engines_;
     const Bracket host_frames_;
     const Nv12<uint8_t> host_picture_;
-    const std::array<DeviceNv12<const uint8_t>, 3> frames_;
+    const DeviceNv12<const uint8_t> frames_[3];
     Nv12Image seen_[2];   // `exposures`, in the host's memory
 };
 }
