@@ -1,4 +1,4 @@
-#include "core/numbers.clh"
+#include "core/rounding.clh"
 
 typedef struct Motion {
     Real c[9];   // takes a pixel of the destination to where the source shows it

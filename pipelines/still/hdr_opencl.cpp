@@ -1,4 +1,4 @@
-#include "pipelines/still/hdr_cl.h"
+#include "pipelines/still/hdr_opencl.h"
 
 #include "core/convert.h"
 #include "core/timer.h"
@@ -29,9 +29,9 @@ struct MappedNv12 {
     MappedPlane<uint8_t> luma, chroma;
 };
 
-class HdrCl : public HdrComposition {
+class HdrOpencl : public HdrComposition {
   public:
-    HdrCl(Engines& engines, const Bracket& frames, Nv12<uint8_t> picture)
+    HdrOpencl(Engines& engines, const Bracket& frames, Nv12<uint8_t> picture)
         : engines_(engines),
           host_frames_(frames),
           host_picture_(picture),
@@ -97,8 +97,8 @@ class HdrCl : public HdrComposition {
 };
 }
 
-HdrTarget hdr_cl(ko_qv_opencl_handler& device) {
+HdrTarget hdr_opencl(ko_qv_opencl_handler& device) {
     return [engines = std::make_shared<Engines>(device)](const Bracket& frames, Nv12<uint8_t> picture) {
-        return std::make_unique<HdrCl>(*engines, frames, picture);
+        return std::make_unique<HdrOpencl>(*engines, frames, picture);
     };
 }

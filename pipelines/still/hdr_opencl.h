@@ -3,4 +3,4 @@
 #include "core/opencl/device.h"
 #include "pipelines/still/hdr_target.h"
 
-HdrTarget hdr_cl(ko_qv_opencl_handler& device);
+HdrTarget hdr_opencl(ko_qv_opencl_handler& device);
