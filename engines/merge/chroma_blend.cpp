@@ -54,9 +54,11 @@ ALSO_FOR_AVX2 static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (
                                 RgbBlocks<uint16_t>& sum) {
     for (int c = 0; c < 3; ++c)
         for (int pixel = 0; pixel < 4; ++pixel)
-            for (int i = 0; i < blocks_at_once; ++i)
-                sum.c[c][pixel][i] += rounded<8>(uint32_t{next.c[c][pixel][i]} * weight[pixel][i]) -
-                                      rounded<8>(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
+            for (int i = 0; i < blocks_at_once; ++i) {
+                const uint32_t share = weight[pixel][i] + (weight[pixel][i] == 255);   // 256 is all
+                sum.c[c][pixel][i] +=
+                    rounded<8>(next.c[c][pixel][i] * share) - rounded<8>(sum.c[c][pixel][i] * share);
+            }
 }
 
 namespace {

@@ -2,7 +2,9 @@
 
 #include "core/convert.h"
 #include "core/timer.h"
+#include "engines/merge/chroma_blend_cl.h"
 #include "engines/merge/deghost.h"
+#include "engines/merge/luma_fusion_cl.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_cl.h"
 #include "platform/parallel.h"
@@ -10,7 +12,8 @@
 namespace {
 // What one picture leaves for the next
 struct Engines {
-    explicit Engines(ko_qv_opencl_handler& device) : device(device), warp(device) {}
+    explicit Engines(ko_qv_opencl_handler& device)
+        : device(device), warp(device), luma(device), chroma(device) {}
 
     void make_room_for(ZelSize picture) {
         if (same(picture, aligned[0].luma.size())) return;
@@ -19,6 +22,8 @@ struct Engines {
 
     ko_qv_opencl_handler& device;
     ko_qv_warp_cl warp;
+    ko_qv_luma_blend_cl luma;
+    ko_qv_chromaproc_cl chroma;
     DeviceNv12<uint8_t> aligned[2];   // the dark and the bright exposure
 };
 
@@ -35,7 +40,8 @@ class HdrOpencl : public HdrComposition {
         : engines_(engines),
           host_frames_(frames),
           host_picture_(picture),
-          frames_{{engines.device, frames[0]}, {engines.device, frames[1]}, {engines.device, frames[2]}} {
+          frames_{{engines.device, frames[0]}, {engines.device, frames[1]}, {engines.device, frames[2]}},
+          picture_(engines.device, picture) {
         engines.make_room_for(picture.luma.size());
     }
 
@@ -69,15 +75,16 @@ class HdrOpencl : public HdrComposition {
     }
 
     void fuse_luma(const LumaBlendSettings& settings) override {
-        const MappedNv12 a(engines_.aligned[0]), b(engines_.aligned[1]);
-        ko_qv_luma_processing_host({a.luma, host_frames_[1].luma, b.luma}, settings, host_picture_.luma);
+        const auto& [dark, bright] = engines_.aligned;
+        engines_.luma.run(dark.luma, frames_[1].luma, bright.luma, settings, picture_.luma);
     }
 
     void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves&) override {
-        const MappedNv12 a(engines_.aligned[0]), b(engines_.aligned[1]);
-        const Bracket exposures{Nv12<uint8_t>(a), host_frames_[1], Nv12<uint8_t>(b)};
-        ko_qv_chroma_blend_host(exposures, settings, GammaCurves(), host_picture_);
+        const auto& [dark, bright] = engines_.aligned;
+        engines_.chroma.run(dark, frames_[1], bright, settings, picture_);
     }
+
+    void finish() override { picture_.luma.map(), picture_.chroma.map(); }
 
     Bracket exposures() override {
         for (int i = 0; i < 2; ++i) {
@@ -86,13 +93,17 @@ class HdrOpencl : public HdrComposition {
         }
         return {seen_[0], host_frames_[1], seen_[1]};
     }
-    Frame picture() override { return host_picture_; }
+    Frame picture() override {
+        finish();
+        return host_picture_;
+    }
 
   private:
     Engines& engines_;
     const Bracket host_frames_;
     const Nv12<uint8_t> host_picture_;
     const DeviceNv12<const uint8_t> frames_[3];
+    const DeviceNv12<uint8_t> picture_;
     Nv12Image seen_[2];   // `exposures`, in the host's memory
 };
 }

@@ -84,7 +84,8 @@ std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCu
         const double ratio = std::min(rounded(target * 1024.0f / std::max(luminance, 0.25f)), 65535);
         colour = {r, g, b};
         const int brightest = std::max({exposures[k][0], exposures[k][1], exposures[k][2]});
-        const int weight = k ? settings.stages[k - 1].weights()[brightest] : 256;
+        const int code = k ? settings.stages[k - 1].weights()[brightest] : 255;
+        const int weight = code == 255 ? 256 : code;
         for (int c = 0; c < 3; ++c) {
             colour[c] = std::max({r, g, b}) >= 8 ? int(std::nearbyint(colour[c] * ratio / 1024)) : target;
             sum[c] += int(std::nearbyint(colour[c] * weight / 256.0)) -
