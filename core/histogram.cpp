@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "core/error.h"
+#include "core/vector_code.h"
+#include "platform/parallel.h"
 #include "zel/image/threshold_stats/operations.h"
 
 Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane) {
@@ -72,4 +74,8 @@ std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const D
         matches[level] = static_cast<uint8_t>(best);
     }
     return matches;
+}
+
+void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst) {
+    parallel_for(dst.height, [&](int y) { look_up(levels, src.row(y), dst.row(y), dst.width); });
 }

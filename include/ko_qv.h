@@ -37,8 +37,9 @@ enum {
 };
 
 /* Where a pipeline composes. Video HDR works on all its targets: on any OpenCL device, or on the processor as
- * reference. So far HDR works on KO_QV_TARGET_CPU alone, and ULL on KO_QV_TARGET_REFERENCE_V2, which both use
- * the processor. Other targets are refused. */
+ * reference. So far HDR works on KO_QV_TARGET_CPU and KO_QV_TARGET_REFERENCE, and ULL on KO_QV_TARGET_CPU and
+ * KO_QV_TARGET_REFERENCE_V2, which all use the processor. Other targets are refused. The reference of HDR computes
+ * as the image-processing unit does, and takes at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
@@ -208,19 +209,26 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
 
 /* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame that looks like the first
  * one, the reference. All have the size given to ko_qv_ull_init, and all postviews one size that is no
- * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out. */
+ * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out.
+ *
+ * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU, averages frames as far as they
+ * agree and always enhances contrast and detail. It uses the first 8 frames, and its output may be the first
+ * frame. Version 2, KO_QV_TARGET_REFERENCE_V2, also removes noise within the picture, and shows more of the
+ * first frame the lower the gain. */
 typedef struct ko_qv_ull ko_qv_ull;
-/* KO_QV_TARGET_REFERENCE_V2 reads the gain factors alone. */
+/* Version 2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {
     uint32_t info0;      /* the info words go into dump files and have no other use */
     float gain_factor_1; /* the sensor's total gain, 1 or more, is the product of both factors */
-    float gain_factor_2;
+    float gain_factor_2; /* from 3 on, version 1 leaves contrast as it is */
     uint32_t info3;
     uint32_t info4;
     uint8_t info5;
     uint32_t info6;
-    const uint32_t* ignore_frames; /* one flag per frame, non-zero leaves it out; null: the library decides */
-    uint32_t value_percent;
+    const uint32_t* ignore_frames; /* one flag per frame, non-zero leaves it out: the frames lie on top of
+                                    * each other already, and the first one left is the reference. Null: the
+                                    * library aligns them */
+    uint32_t value_percent;        /* has no use */
 } ko_qv_ull_runtime_config;
 
 KO_QV_API ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,

@@ -86,6 +86,7 @@ ALSO_FOR_AVX2 void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uin
     }
 }
 template void enlarge_row<1>(const Grid<uint16_t>&, int, int, uint16_t*);
+template void enlarge_row<2>(const Grid<uint16_t>&, int, int, uint16_t*);
 template void enlarge_row<3>(const Grid<uint16_t>&, int, int, uint16_t*);
 
 // Puts detail back into a filtered row.

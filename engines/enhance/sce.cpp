@@ -4,7 +4,6 @@
 #include <cmath>
 #include <vector>
 
-#include "core/convert.h"
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
@@ -147,16 +146,6 @@ ALSO_FOR_AVX2 void enhance_row(const Layers& layers, const ToneCurve& curve, int
         row[x] = std::clamp(base + rounded<13>(fine_detail * fine[x]), 0, 255);
     }
 }
-
-void denoise_colours(Nv12<uint8_t> picture, const GuidedFilterParams& params) {
-    const auto channels = channels_of<uint8_t>(picture);
-    const Image<uint8_t> plane(channels[1].size());
-    for (int i : {1, 2}) {
-        copy(channels[i], {plane, 1});
-        ko_qv_guided_filter_tiled(params, plane, plane);
-        copy({plane, 1}, channels[i]);
-    }
-}
 }
 
 // A scene is dark when more than these shares of its pixels are no brighter than these levels.
@@ -219,8 +208,11 @@ ALSO_FOR_AVX2 void saturate(float chroma_sat, const uint8_t* before, const uint8
 
 void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
     ko_qv_sce_settings settings = given;
-    if (settings.chroma_denoise)
-        denoise_colours(picture, {.radius = settings.chroma_radius, .epsilon = settings.chroma_epsilon});
+    if (settings.chroma_denoise) {
+        const GuidedFilterParams params{.radius = settings.chroma_radius, .epsilon = settings.chroma_epsilon};
+        filter_colours(picture, picture,
+                       [&](auto from, auto to) { ko_qv_guided_filter_tiled(params, from, to); });
+    }
     if (ko_qv_sce_is_scene_dark(picture.luma)) {
         LOG_INFO(tag, "The scene is dark enough to boost SCE's GCE parameter.");
         settings.gce_p = 0.1f;

@@ -15,6 +15,7 @@ void ko_qv_chromaproc_cl::run(const DeviceNv12<uint8_t>& dark, const DeviceNv12<
                               const DeviceNv12<uint8_t>& picture) {
     const ZelSize size = picture.luma.size();
     blend_.run({(size.width + 1) / 2, (size.height + 1) / 2}, dark, middle, bright,
-               table(device_, settings.stages[0].weights()), table(device_, settings.stages[1].weights()),
-               linear_, codes_, picture);
+               table(device_, settings.stages[0].weights(Arithmetic::single_precision)),
+               table(device_, settings.stages[1].weights(Arithmetic::single_precision)), linear_, codes_,
+               picture);
 }

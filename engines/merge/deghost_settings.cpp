@@ -43,7 +43,7 @@ RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture) {
     for (int row = 0; row < blocks_down(picture); ++row)
         for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
             RgbBlocks<uint8_t> rgb;
-            to_rgb(load_blocks(picture, first, row), rgb);
+            to_rgb(load_blocks(picture, first, row), Arithmetic::single_precision, rgb);
             const int count = std::min(blocks_at_once, blocks_across(picture) - first);
             for (int channel = 0; channel < 3; ++channel)
                 for (int pixel = 0; pixel < 4; ++pixel)
@@ -59,8 +59,8 @@ std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const 
     for (int row = 0; row < blocks_down(reference); ++row)
         for (int first = 0; first < blocks_across(reference); first += blocks_at_once) {
             RgbBlocks<uint8_t> white, seen;
-            to_rgb(load_blocks(reference, first, row), white);
-            to_rgb(load_blocks(frame, first, row), seen);
+            to_rgb(load_blocks(reference, first, row), Arithmetic::single_precision, white);
+            to_rgb(load_blocks(frame, first, row), Arithmetic::single_precision, seen);
             const int blocks = std::min(blocks_at_once, blocks_across(reference) - first);
             for (int pixel = 0; pixel < 4; ++pixel)
                 for (int i = 0; i < blocks; ++i) {

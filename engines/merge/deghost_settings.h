@@ -6,6 +6,7 @@
 #include "engines/registration/motion.h"
 
 struct DeghostSettings {
+    DeghostSettings() = default;   // to be filled from tables
     // Defaults, and what the tuning makes of them (0 to 255; from 250 on the frame isn't deghosted)
     DeghostSettings(bool darker_than_reference, int luma_threshold, int chroma_threshold);
 
@@ -31,6 +32,7 @@ using Colour = std::array<uint8_t, 3>;
 std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame);
 
 struct DeghostParams {
+    DeghostParams() = default;   // to be filled from tables
     // `motion` is the one that was undone; beyond the frame's border, nothing is known of it.
     DeghostParams(const DeghostSettings& settings, const RgbDistributions& reference,
                   const RgbDistributions& frame, const std::optional<Colour>& white = {},

@@ -1,6 +1,7 @@
 #include "engines/merge/ghost_map.h"
 
 #include <algorithm>
+#include <bit>
 #include <vector>
 
 #include "core/box.h"
@@ -60,7 +61,7 @@ static void compare_beside_white(const Means& seen, const Means& matched, const 
 }
 
 ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-                           const DeghostParams& params, GhostBlocks& ghosts) {
+                           const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts) {
     Means matched, seen, differences;
     means(reference, matched);
     means(frame, seen);
@@ -85,13 +86,23 @@ ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint
         compare_beside_white(seen, matched, below, params, differences, ghosts.comparable);
 
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];
-    for (int i = 0; i < blocks_at_once; ++i) {
-        const float r = differences[0][i], g = differences[1][i], b = differences[2][i];
-        luma[i] = std::min(std::abs(round_to_int(0.299f * r + 0.587f * g + 0.114f * b)), 255);
-        const int u = round_to_int(-0.16874f * r - 0.33126f * g + 0.5f * b),
-                  v = round_to_int(0.5f * r - 0.41869f * g - 0.08131f * b);
+    const auto keep = [&](int i, int y, int u, int v) {
+        luma[i] = std::min(std::abs(y), 255);
         chroma[i] = std::min(std::max(std::abs(u), std::abs(v)), 255);
-    }
+    };
+    if (arithmetic == Arithmetic::whole_numbers)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const int r = differences[0][i], g = differences[1][i], b = differences[2][i];
+            keep(i, rounded<12>(1225 * r + 2404 * g + 467 * b), rounded<12>(-691 * r - 1357 * g + 2048 * b),
+                 rounded<12>(2048 * r - 1715 * g - 333 * b));
+        }
+    else
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const float r = differences[0][i], g = differences[1][i], b = differences[2][i];
+            keep(i, round_to_int(0.299f * r + 0.587f * g + 0.114f * b),
+                 round_to_int(-0.16874f * r - 0.33126f * g + 0.5f * b),
+                 round_to_int(0.5f * r - 0.41869f * g - 0.08131f * b));
+        }
     for (int i = 0; i < blocks_at_once; ++i) {
         ghosts.luma[i] = params.luma_ramp[luma[i]];
         ghosts.chroma[i] = params.chroma_ramp[chroma[i]];
@@ -99,10 +110,22 @@ ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint
 }
 
 ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, uint16_t gain, bool inverted,
-                                  uint8_t* to) {
+                                  Arithmetic arithmetic, uint8_t* to) {
     const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
-    const float of_area = 1.0f / ((2 * radius + 1) * (2 * radius + 1));
+    const int area = (2 * radius + 1) * (2 * radius + 1);
     const uint8_t flipped = inverted ? 255 : 0;
+    if (arithmetic == Arithmetic::whole_numbers) {
+        const int log2_area = std::bit_width(static_cast<unsigned>(area)) - 1;
+        const uint32_t factor = (gain << (6 + log2_area)) / area, below_half = (1 << (log2_area - 1)) - 1;
+        const uint16_t most = inverted ? 255 * area : 0;
+        for (int x = 0; x < src.width; ++x) {
+            const uint32_t sum = std::abs(most - sums[x]),
+                           share = (sum + below_half + (sum >> log2_area & 1)) >> log2_area;
+            to[x] = std::min<uint32_t>(rounded<10>(share * factor), 255) ^ flipped;
+        }
+        return;
+    }
+    const float of_area = 1.0f / area;
     for (int x = 0; x < src.width; ++x) {
         const uint8_t mean = static_cast<int>(sums[x] * of_area + 0.5f);   // the area is odd: no halves
         const uint16_t scaled = (mean ^ flipped) * gain;
@@ -110,13 +133,15 @@ ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, u
     }
 }
 
-void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
-    parallel_for(dst.height, [&](int y) { box_row(src, y, radius, gain, inverted, dst.row(y)); });
+void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
+                         Plane<uint8_t> dst) {
+    parallel_for(dst.height, [&](int y) { box_row(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
 }
 
-void ghost_map_smooth(int erosion_gain, int dilation_gain, Image<uint8_t>& map, Image<uint8_t>& scratch) {
-    ko_qv_box_with_gain(map, 1, erosion_gain, true, scratch);
-    ko_qv_box_with_gain(scratch, 4, dilation_gain, false, map);
-    ko_qv_box_with_gain(map, 4, 16, false, scratch);
+void ghost_map_smooth(int erosion_gain, int dilation_gain, Arithmetic arithmetic, Image<uint8_t>& map,
+                      Image<uint8_t>& scratch) {
+    ko_qv_box_with_gain(map, 1, erosion_gain, true, arithmetic, scratch);
+    ko_qv_box_with_gain(scratch, 4, dilation_gain, false, arithmetic, map);
+    ko_qv_box_with_gain(map, 4, 16, false, arithmetic, scratch);
     std::swap(map, scratch);
 }

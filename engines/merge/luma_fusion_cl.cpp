@@ -46,7 +46,9 @@ void ko_qv_luma_blend_cl::run(const DeviceImage<uint8_t>& dark, const DeviceImag
     const int smallest = layout.levels.size();
     for (int i = smallest; i >= 0; --i) {
         const DevicePlane plane = levels[3][i].plane;
-        const int gain = 16 + (i < settings.sharpen_levels ? settings.sharpness : 0);
+        // The smallest level is brightness, not detail.
+        const bool is_sharpened = i < std::min(settings.sharpen_levels, smallest);
+        const int gain = 16 + (is_sharpened ? settings.sharpness : 0);
         const int below = std::min(i + 1, smallest);
         const DevicePlane plane_below = i < smallest ? levels[3][below].plane : DevicePlane{};
         fuse_.run({(plane.width + 1) / 2, plane.height}, levels[0][i].memory, levels[0][i].plane,

@@ -6,13 +6,25 @@
 
 #include "core/convert.h"
 #include "core/error.h"
-#include "core/image.h"
 #include "platform/parallel.h"
 
 bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const View<uint8_t>& dst) {
     const GlobalMotion found = ko_qv_global_me(reference, frame.planes[0]);
     if (!found.exceeds_envelope) ko_qv_warp_host(frame, found.motion, dst);
     return !found.exceeds_envelope;
+}
+
+std::vector<Nv12Image> put_onto_first(std::vector<Frame>& burst) {
+    const Pyramid reference = reference_pyramid(burst[0].luma);
+    std::vector<Nv12Image> warped;
+    while (warped.size() + 1 < burst.size()) warped.emplace_back(burst[0].luma.size());
+    std::vector<uint8_t> usable(warped.size());
+    parallel_for(static_cast<int>(warped.size()),
+                 [&](int i) { usable[i] = put_onto(reference, burst[i + 1], warped[i]); });
+    burst.resize(1);
+    for (size_t i = 0; i < warped.size(); ++i)
+        if (usable[i]) burst.push_back(warped[i]);
+    return warped;
 }
 
 void ko_qv_image_registration(std::span<const View<uint8_t>> frames, int base, std::span<int32_t> flags) {

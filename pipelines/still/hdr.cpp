@@ -10,15 +10,17 @@
 #include "core/timer.h"
 #include "core/tuning.h"
 #include "engines/registration/warp_host.h"
-#include "pipelines/still/hdr_opencl.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/hdr_opencl.h"
+#include "pipelines/still/hdr_ref.h"
 #include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
 
-ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t)
+ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, int columns)
     : bypass(!t.hdr_level),
+      most_columns(columns),
       target_(std::move(target)),
       deghost_{{true, t.dg_luma_thr, t.dg_chroma_thr}, {false, t.dg_luma_thr, t.dg_chroma_thr}},
       luma_(ko_qv_luma_blend_tuning(t.luma_highlights, t.luma_mid_tones, t.luma_shadows, t.luma_sharpness)),
@@ -89,8 +91,9 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     composition->finish();
 }
 
-static HdrTarget target_of(int32_t target, ko_qv_context* context) {
+static HdrTarget hdr_target(int32_t target, ko_qv_context* context) {
     if (target == KO_QV_TARGET_CPU) return hdr_cpu();
+    if (target == KO_QV_TARGET_REFERENCE) return hdr_reference(context);
     require(target == KO_QV_TARGET_GPU, "Target not supported.");
     require(context, "QV context not set");
     if (ko_qv_opencl_handler* const device = opencl_device(*context)) return hdr_opencl(*device);
@@ -103,7 +106,9 @@ ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t, int32
     if (hdr) *hdr = nullptr;
     return guarded(tag, [&] {
         require(hdr, "NULL pointer passed as argument to function.");
-        *hdr = new ko_qv_hdr(target_of(target, context), hdr_tuning_from(tuning));
+        const int most_columns =
+            target == KO_QV_TARGET_REFERENCE ? ko_qv_warp_descr::most_columns : INT32_MAX;
+        *hdr = new ko_qv_hdr(hdr_target(target, context), hdr_tuning_from(tuning), most_columns);
     });
 }
 
@@ -161,6 +166,7 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         require(out && out_postview && in && in_postviews, "Invalid input args.");
         require(count == 3, "Unsupported number of input frames (MAX = 3)");
         require(fit_together(*out, *out_postview, in, in_postviews), "Invalid HDR inputs.");
+        require(out->width <= hdr->most_columns, "The picture is too wide for this target.");
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
         Bracket frames, postviews;
         std::array<Nv12Image, 3> converted;

@@ -10,6 +10,7 @@
 enum HdrDump : uint32_t {
     dump_input = 0x1,
     dump_input_postview = 0x2,
+    dump_pyramids = 0x4,   // of the reference target
     dump_motion = 0x8,
     dump_aligned = 0x10,
     dump_deghosted = 0x20,

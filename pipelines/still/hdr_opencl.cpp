@@ -71,7 +71,8 @@ class HdrOpencl : public HdrComposition {
 
     void deghost(const std::array<DeghostParams, 2>& params) override {
         for (int i = 0; i < 2; ++i)
-            ko_qv_deghost_host(host_frames_[1], params[i], MappedNv12(engines_.aligned[i]));
+            ko_qv_deghost_host(host_frames_[1], params[i], Arithmetic::single_precision,
+                               MappedNv12(engines_.aligned[i]));
     }
 
     void fuse_luma(const LumaBlendSettings& settings) override {

@@ -10,6 +10,8 @@
 #include "core/log.h"
 #include "core/scale.h"
 #include "core/timer.h"
+#include "core/tuning.h"
+#include "pipelines/still/ull_v1.h"
 #include "pipelines/still/ull_v2.h"
 
 static constexpr char tag[] = "KO_QV_ULL";
@@ -25,9 +27,13 @@ enum : uint32_t {
 static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container) {
     if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
         throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
-    require(target == KO_QV_TARGET_REFERENCE_V2, "Target not supported.");
-    const UllTuning tuning = ull_tuning_from(container);
-    return tuning.level ? std::make_unique<UllV2>(ull_cpu(), tuning) : nullptr;
+    if (target == KO_QV_TARGET_REFERENCE_V2) {
+        const UllTuning tuning = ull_v2_tuning_from(container);
+        return tuning.level ? std::make_unique<UllV2>(ull_cpu(), tuning) : nullptr;
+    }
+    require(target == KO_QV_TARGET_CPU, "Target not supported.");
+    const UllTuning tuning = ull_v1_tuning_from(container);
+    return tuning.level ? std::make_unique<UllV1>(ull_v1_cpu(), tuning) : nullptr;
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
@@ -88,7 +94,7 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
             status = guarded(
                 tag, [&] { ull->version->compose(inputs, *config, picture); }, "ko_qv_ull_compose");
         if (ull->version && !status) {
-            scale(picture, small, zelInterNearest);
+            scale(picture, small, ull->version->to_postview);
         } else {
             LOG_INFO(tag, "Bypassing ULL.");
             copy(inputs[0], picture);
@@ -98,4 +104,18 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         if (dumps & dump_output_postview) ko_qv_log_ko_frame("OUTPUT_PV", {small});
         return status;
     });
+}
+
+UllTuning ull_tuning_from(const ko_qv_binary_data* container, const UllTuning& defaults) {
+    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, ull_tuning_record);
+    if (record.size() >= 10)
+        return {word_at(record, 0),
+                record[2],
+                record[3],
+                record[4],
+                record[5],
+                word_at(record, 6),
+                static_cast<int16_t>(word_at(record, 8))};
+    if (!record.empty()) LOG_ERROR(tag, "The ULL tuning record is cut off, defaults are used.");
+    return defaults;
 }

@@ -210,7 +210,7 @@ TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
 }
 
 TEST_F(Ull, OtherTargetsAreRefused) {
-    const std::pair<int, int> cases[] = {{0, 32}, {1, 32}, {4, 32}, {5, 32}, {7, 16}, {-1, 16}};
+    const std::pair<int, int> cases[] = {{1, 32}, {2, 32}, {4, 32}, {5, 32}, {7, 16}, {-1, 16}};
     for (const auto& [target, status] : cases) {
         ko_qv_ull* ull = reinterpret_cast<ko_qv_ull*>(1);
         EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, target), status) << target;

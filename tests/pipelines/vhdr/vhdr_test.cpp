@@ -279,6 +279,38 @@ TEST_F(Vhdr, AFailedStepCostsOnePair) {
     }
 }
 
+// A unit such as the vendor's, made up of a kernel
+int accelerators;
+const AcceleratorFunctions made_up = {
+    [](cl_context, cl_uint type, size_t size, const void* description, cl_int* code) -> void* {
+        const cl_uint expected[] = {0, 2, 0, 5};
+        *code = type || size != sizeof expected || std::memcmp(description, expected, size);
+        return ++accelerators, reinterpret_cast<void*>(4711);
+    },
+    [](void*) -> cl_int { return --accelerators, 0; }};
+
+TEST_F(Vhdr, AnAcceleratorFindsTheSameMotion) {
+    ko_qv_opencl_handler& device = *opencl_device(*context);
+    for (const int width : {256, 330}) {   // levels without padding, and with it
+        constexpr int height = 200;
+        VideoPair pair = moved_pair(width, height, 6);
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(pipeline(width, height, KO_QV_TARGET_GPU_V2).get(), &pair.out,
+                                        pair.frames, nullptr),
+                  0);
+        const std::vector<uint8_t> expected = samples(pair.out);
+        std::memset(pair.out.data, 0, pair.out.size);
+        {
+            auto accelerator = std::make_unique<MotionAccelerator>(
+                device, made_up, ko_qv_opencl_kernel(device, "tests/pipelines/vhdr/accelerator", "search"));
+            ko_qv_vhdr vhdr(vhdr_opencl(device, {width, height}, std::move(accelerator)), {width, height});
+            EXPECT_EQ(accelerators, 1);
+            ASSERT_EQ(ko_qv_vhdr_v2_compose(&vhdr, &pair.out, pair.frames, nullptr), 0);
+        }
+        EXPECT_EQ(samples(pair.out), expected) << width;
+        EXPECT_EQ(accelerators, 0);
+    }
+}
+
 TEST(VhdrLog, TracesTheConfigurationAndDumpsPictures) {
     const SystemFolder folder("log_dest=0\nprint_vhdr_compose=on\ndump=d\n");
     ko_qv_context* context;
