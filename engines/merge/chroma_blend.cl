@@ -6,7 +6,7 @@ static inline void load_rgb(global const uint8_t* luma, DevicePlane luma_plane, 
                             uint8_t (*rgb)[4][samples_at_once]) {
     YuvBlocks blocks;
     load_blocks(luma, luma_plane, chroma, chroma_plane, first, row, &blocks);
-    blocks_to_rgb(&blocks, rgb);
+    to_rgb(&blocks, rgb);
 }
 
 // By the brightest channel
@@ -26,7 +26,7 @@ static inline void set_luminance(const uint8_t (*rgb)[4][samples_at_once],
     for (int c = 0; c < 3; ++c)
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < samples_at_once; ++i) colour[c][pixel][i] = linear[rgb[c][pixel][i]];
-    scale_to_luminance(targets, colour);
+    for (int pixel = 0; pixel < 4; ++pixel) scale_to_luminance(targets[pixel], pixel, colour);
 }
 
 kernel void blend_chroma(global const uint8_t* dark_luma, DevicePlane dark_luma_plane,
@@ -63,6 +63,6 @@ kernel void blend_chroma(global const uint8_t* dark_luma, DevicePlane dark_luma_
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < samples_at_once; ++i)
                 rgb[0][c][pixel][i] = codes[min((int)sum[c][pixel][i], 1023)];
-    blocks_to_yuv(rgb[0], &blocks);
+    to_yuv(rgb[0], &blocks);
     store_blocks(&blocks, luma, luma_plane, chroma, chroma_plane, first, row);
 }
