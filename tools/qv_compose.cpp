@@ -22,7 +22,7 @@ static const char help[] =
     "Without pictures it composes a made-up scene, and measures the result against the truth.\n"
     "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
-    "  --target cpu|ipu|gpu|ref   where it composes; so far cpu (hdr, ull), ref (ull, vhdr) and gpu (vhdr).\n"
+    "  --target cpu|ipu|gpu|ref   where it composes; so far cpu (hdr, ull), ref (all) and gpu (hdr, vhdr).\n"
     "                             ull has two versions: cpu and ipu are the first, ref and gpu the second\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the made-up burst (ull)\n"

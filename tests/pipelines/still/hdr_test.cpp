@@ -7,6 +7,7 @@
 #include "bench/support/threads.h"
 #include "core/error.h"
 #include "pipelines/still/hdr_cpu.h"
+#include "pipelines/still/hdr_opencl.h"
 #include "pipelines/still/hdr_ref.h"
 #include "scenes/room.h"
 #include "tests/support/qvf.h"
@@ -17,7 +18,10 @@ constexpr int width = 640, height = 480;
 
 struct Hdr : testing::Test {
     Hdr() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
-    ~Hdr() { ko_qv_uninit(context); }
+    ~Hdr() {
+        target = nullptr;
+        ko_qv_uninit(context);
+    }
 
     ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) {
         return ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
@@ -38,9 +42,11 @@ struct Hdr : testing::Test {
 struct EveryHdr : Hdr, testing::WithParamInterface<int> {
     EveryHdr() {
         if (GetParam() == KO_QV_TARGET_REFERENCE) target = hdr_reference(context);
+        if (GetParam() == KO_QV_TARGET_GPU) target = hdr_opencl(*opencl_device(*context));
     }
 };
-INSTANTIATE_TEST_SUITE_P(Target, EveryHdr, testing::Values(KO_QV_TARGET_CPU, KO_QV_TARGET_REFERENCE));
+INSTANTIATE_TEST_SUITE_P(Target, EveryHdr,
+                         testing::Values(KO_QV_TARGET_CPU, KO_QV_TARGET_GPU, KO_QV_TARGET_REFERENCE));
 
 Burst shifted_bracket(double dark, double bright) {
     return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1),
