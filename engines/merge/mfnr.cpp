@@ -128,7 +128,7 @@ template <int scale> void blend_plane(std::span<const Frame> frames, Plane<const
         enlarge_row<3>(ghosts, y * together, out.width, enlarged.data());
         uint8_t* const to = out.row(y);
         for (int x = 0; x < out.width; ++x)
-            to[x] = blended<7>(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together]);
+            to[x] = blended(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together], 7);
     });
 }
 

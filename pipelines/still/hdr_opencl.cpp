@@ -3,7 +3,7 @@
 #include "core/convert.h"
 #include "core/timer.h"
 #include "engines/merge/chroma_blend_cl.h"
-#include "engines/merge/deghost.h"
+#include "engines/merge/deghost_cl.h"
 #include "engines/merge/luma_fusion_cl.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_cl.h"
@@ -13,7 +13,7 @@ namespace {
 // What one picture leaves for the next
 struct Engines {
     explicit Engines(ko_qv_opencl_handler& device)
-        : device(device), warp(device), luma(device), chroma(device) {}
+        : device(device), warp(device), deghosting(device), luma(device), chroma(device) {}
 
     void make_room_for(ZelSize picture) {
         if (same(picture, aligned[0].luma.size())) return;
@@ -22,6 +22,7 @@ struct Engines {
 
     ko_qv_opencl_handler& device;
     ko_qv_warp_cl warp;
+    ko_qv_deghosting_cl deghosting;
     ko_qv_luma_blend_cl luma;
     ko_qv_chromaproc_cl chroma;
     DeviceNv12<uint8_t> aligned[2];   // the dark and the bright exposure
@@ -70,9 +71,7 @@ class HdrOpencl : public HdrComposition {
     }
 
     void deghost(const std::array<DeghostParams, 2>& params) override {
-        for (int i = 0; i < 2; ++i)
-            ko_qv_deghost_host(host_frames_[1], params[i], Arithmetic::single_precision,
-                               MappedNv12(engines_.aligned[i]));
+        for (int i = 0; i < 2; ++i) engines_.deghosting.run(frames_[1], params[i], engines_.aligned[i]);
     }
 
     void fuse_luma(const LumaBlendSettings& settings) override {
