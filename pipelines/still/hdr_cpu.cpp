@@ -13,21 +13,25 @@ HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmet
       aligned_{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())},
       arithmetic_(arithmetic) {}
 
-std::array<Histogram, 3> HdrCpu::statistics(const Bracket& postviews) {
+std::array<Histogram, 3> histograms_of(const Bracket& postviews) {
     std::array<Histogram, 3> histograms;
     parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
     return histograms;
 }
 
-std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
+std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms) {
+    const StepTimer step("Multires+alignment", 2);
     std::array<GlobalMotion, 2> motions;
-    {
-        const StepTimer step("Multires+alignment", 2);
-        parallel_for(2, [&](int i) {
-            motions[i] =
-                fit_exposure({frames_[1].luma, histograms[1]}, {frames_[2 * i].luma, histograms[2 * i]});
-        });
-    }
+    parallel_for(2, [&](int i) {
+        motions[i] = fit_exposure({frames[1].luma, histograms[1]}, {frames[2 * i].luma, histograms[2 * i]});
+    });
+    return motions;
+}
+
+std::array<Histogram, 3> HdrCpu::statistics(const Bracket& postviews) { return histograms_of(postviews); }
+
+std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
+    const std::array<GlobalMotion, 2> motions = fit_bracket(frames_, histograms);
     const StepTimer step("Warping", 3);
     parallel_for(2, [&](int i) {
         if (motions[i].exceeds_envelope)

@@ -2,6 +2,10 @@
 #pragma once
 #include "pipelines/still/hdr_target.h"
 
+// The first steps use the processor on OpenCL devices, too.
+std::array<Histogram, 3> histograms_of(const Bracket& postviews);
+std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms);
+
 class HdrCpu : public HdrComposition {
   public:
     HdrCpu(const Bracket& frames, Nv12<uint8_t> picture,

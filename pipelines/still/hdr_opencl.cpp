@@ -1,13 +1,14 @@
 #include "pipelines/still/hdr_opencl.h"
 
 #include "core/convert.h"
+#include "core/dump.h"
 #include "core/timer.h"
 #include "engines/merge/chroma_blend_cl.h"
 #include "engines/merge/deghost_cl.h"
 #include "engines/merge/luma_fusion_cl.h"
-#include "engines/registration/bracket.h"
 #include "engines/registration/warp_cl.h"
-#include "platform/parallel.h"
+#include "pipelines/still/hdr_cpu.h"
+#include "pipelines/still/hdr_dump.h"
 
 namespace {
 // What one picture leaves for the next
@@ -28,13 +29,6 @@ struct Engines {
     DeviceNv12<uint8_t> aligned[2];   // the dark and the bright exposure
 };
 
-struct MappedNv12 {
-    explicit MappedNv12(const DeviceNv12<uint8_t>& f)
-        : luma(f.luma.map<uint8_t>()), chroma(f.chroma.map<uint8_t>()) {}
-    operator Nv12<uint8_t>() const { return {luma, chroma}; }
-    MappedPlane<uint8_t> luma, chroma;
-};
-
 class HdrOpencl : public HdrComposition {
   public:
     HdrOpencl(Engines& engines, const Bracket& frames, Nv12<uint8_t> picture)
@@ -47,49 +41,52 @@ class HdrOpencl : public HdrComposition {
     }
 
     std::array<Histogram, 3> statistics(const Bracket& postviews) override {
-        std::array<Histogram, 3> histograms;
-        parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
-        return histograms;
+        return histograms_of(postviews);
     }
 
     std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override {
-        std::array<GlobalMotion, 2> motions;
-        {
-            const StepTimer step("Multires+alignment", 2);
-            for (int i = 0; i < 2; ++i)
-                motions[i] = fit_exposure({host_frames_[1].luma, histograms[1]},
-                                          {host_frames_[2 * i].luma, histograms[2 * i]});
-        }
+        const std::array<GlobalMotion, 2> motions = fit_bracket(host_frames_, histograms);
         const StepTimer step("Warping", 3);
         for (int i = 0; i < 2; ++i)
             if (motions[i].exceeds_envelope)
                 engines_.warp.run(frames_[1], no_motion, engines_.aligned[i]);
             else
                 engines_.warp.run(frames_[2 * i], motions[i].motion, engines_.aligned[i]);
-        engines_.device.finish();
+        wait_if_timed();
         return motions;
     }
 
     void deghost(const std::array<DeghostParams, 2>& params) override {
         for (int i = 0; i < 2; ++i) engines_.deghosting.run(frames_[1], params[i], engines_.aligned[i]);
+        wait_if_timed();
     }
 
     void fuse_luma(const LumaBlendSettings& settings) override {
         const auto& [dark, bright] = engines_.aligned;
         engines_.luma.run(dark.luma, frames_[1].luma, bright.luma, settings, picture_.luma);
+        wait_if_timed();
+        if (is_on(dump_luma))
+            for (int i = 0; i < 3; ++i)
+                ko_qv_log_pgm_frame(("lumapyr_0" + std::to_string(i + 1)).c_str(),
+                                    engines_.luma.pyramids()[i].map());
     }
 
     void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves&) override {
+        if (is_on(dump_chroma)) log_pictures("chromaproc_in", exposures());
         const auto& [dark, bright] = engines_.aligned;
         engines_.chroma.run(dark, frames_[1], bright, settings, picture_);
+        wait_if_timed();
+        if (is_on(dump_chroma)) ko_qv_log_ppm_frame("chromaproc_out", picture());
     }
 
     void finish() override { picture_.luma.map(), picture_.chroma.map(); }
 
     Bracket exposures() override {
         for (int i = 0; i < 2; ++i) {
-            seen_[i] = Nv12Image(host_picture_.luma.size());
-            copy(Nv12<uint8_t>(MappedNv12(engines_.aligned[i])), seen_[i]);
+            const DeviceNv12<uint8_t>& frame = engines_.aligned[i];
+            seen_[i] = Nv12Image(frame.luma.size());
+            copy(frame.luma.map(), seen_[i].luma);
+            copy(frame.chroma.map(), seen_[i].chroma);
         }
         return {seen_[0], host_frames_[1], seen_[1]};
     }
@@ -99,6 +96,10 @@ class HdrOpencl : public HdrComposition {
     }
 
   private:
+    void wait_if_timed() {   // Steps are queued, which takes no time.
+        if (ko_qv_log_timestamp_enabled()) engines_.device.finish();
+    }
+
     Engines& engines_;
     const Bracket host_frames_;
     const Nv12<uint8_t> host_picture_;
