@@ -5,6 +5,7 @@
 #include "pipelines/still/hdr.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "scenes/room.h"
+#include "tests/support/guarded_memory.h"
 
 namespace {
 struct HdrOpencl : testing::Test {
@@ -67,5 +68,44 @@ TEST_F(HdrOpencl, GivesTheBytesOfTheProcessor) {
             EXPECT_EQ(found.postview, expected.postview) << name << ", " << samples_at_once;
         }
     }
+}
+
+TEST_F(HdrOpencl, SinglePrecisionChangesLittle) {
+    const Burst burst = bracket(Room(1920, 1080, 3), 1920, 1080, camera_motion(1920, 1080, 8, 1, 0.2),
+                                camera_motion(1920, 1080, -5, -2), 0, 1);
+    const Result expected = composed(hdr_cpu(), {}, burst);
+    ko_qv_opencl_handler& device = *opencl_device(*context);
+    device.double_precision = false;
+    const auto [largest, share] =
+        difference(composed(hdr_opencl(device), {}, burst).picture, expected.picture);
+    EXPECT_LE(largest, 8);
+    EXPECT_LE(share, 0.001);
+}
+
+// Devices are out of the sanitizers' sight.
+TEST_F(HdrOpencl, NothingBeyondAFrameIsRead) {
+    constexpr int width = 301, height = 203, stride = 307;
+    Burst burst = bracket(Room(width, height, 3), width, height, camera_motion(width, height, 2, 1),
+                          camera_motion(width, height, -2, -1), 0, 1);
+    const Result expected = composed(hdr_cpu(), {}, burst);
+    std::vector<std::unique_ptr<GuardedMemory>> memory;
+    const auto move = [&](ko_frame& frame) {
+        const int rows = height + height / 2;
+        const auto& guarded = memory.emplace_back(std::make_unique<GuardedMemory>(stride * rows));
+        const Plane<uint8_t> all = guarded->plane_at_end<uint8_t>({width - 1, rows}, stride, 0);
+        for (int y = 0; y < rows; ++y)
+            std::copy_n(static_cast<uint8_t*>(frame.data) + y * frame.stride, y < height ? width : width - 1,
+                        all.row(y));
+        frame.data = all.data, frame.stride = stride, frame.size = 0;
+    };
+    const ko_frame out = *burst.out;
+    for (ko_frame& frame : burst.frames) move(frame);
+    move(*burst.out);
+    ko_qv_opencl_handler& device = *opencl_device(*context);
+    for (const int samples_at_once : {64, 1}) {
+        device.samples_at_once = samples_at_once;
+        EXPECT_EQ(composed(hdr_opencl(device), {}, burst).picture, expected.picture) << samples_at_once;
+    }
+    *burst.out = out;   // which frees it
 }
 }
