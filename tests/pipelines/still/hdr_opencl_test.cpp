@@ -70,6 +70,13 @@ TEST_F(HdrOpencl, GivesTheBytesOfTheProcessor) {
     }
 }
 
+TEST_F(HdrOpencl, WithoutADeviceNothingStarts) {
+    std::call_once(context->opencl_asked_for, [] {});   // there is none
+    auto* hdr = reinterpret_cast<ko_qv_hdr*>(1);
+    EXPECT_EQ(ko_qv_hdr_init(&hdr, context, 640, 480, nullptr, KO_QV_TARGET_GPU), KO_QV_ERR_GENERAL);
+    EXPECT_EQ(hdr, nullptr);
+}
+
 TEST_F(HdrOpencl, SinglePrecisionChangesLittle) {
     const Burst burst = bracket(Room(1920, 1080, 3), 1920, 1080, camera_motion(1920, 1080, 8, 1, 0.2),
                                 camera_motion(1920, 1080, -5, -2), 0, 1);
