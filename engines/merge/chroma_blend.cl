@@ -1,15 +1,7 @@
 #include "core/opencl/frame.clh"
 #include "engines/merge/chroma_blend.clh"
 
-static inline void load_rgb(global const uint8_t* luma, DevicePlane luma_plane, global const uint8_t* chroma,
-                            DevicePlane chroma_plane, int first, int row,
-                            uint8_t (*rgb)[4][samples_at_once]) {
-    YuvBlocks blocks;
-    load_blocks(luma, luma_plane, chroma, chroma_plane, first, row, &blocks);
-    to_rgb(&blocks, rgb);
-}
-
-// By the brightest channel
+// By the brightest channel. `least` and `any` have the bits that all or any weights have.
 static inline void find_weights(const uint8_t (*rgb)[4][samples_at_once], constant uint8_t* table,
                                 uint8_t (*weights)[samples_at_once], uint8_t* least, uint8_t* any) {
     *least = 255, *any = 0;

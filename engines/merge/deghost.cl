@@ -6,9 +6,7 @@ static inline void load_matched(global const uint8_t* luma, DevicePlane luma_pla
                                 global const uint8_t* chroma, DevicePlane chroma_plane,
                                 constant DeghostTables* tables, int first, int row,
                                 uint8_t (*matched)[4][samples_at_once]) {
-    YuvBlocks blocks;
-    load_blocks(luma, luma_plane, chroma, chroma_plane, first, row, &blocks);
-    to_rgb(&blocks, matched);
+    load_rgb(luma, luma_plane, chroma, chroma_plane, first, row, matched);
     uint8_t white_share[4][samples_at_once];
     const int has_white = find_white(matched, tables->white_start, white_share);
     for (int c = 0; c < 3; ++c)
@@ -29,9 +27,7 @@ kernel void find_ghosts(global const uint8_t* reference_luma, DevicePlane refere
     uint8_t matched[3][4][samples_at_once], seen[3][4][samples_at_once];
     load_matched(reference_luma, reference_luma_plane, reference_chroma, reference_chroma_plane, tables,
                  first, row, matched);
-    YuvBlocks blocks;
-    load_blocks(luma, luma_plane, chroma, chroma_plane, first, row, &blocks);
-    to_rgb(&blocks, seen);
+    load_rgb(luma, luma_plane, chroma, chroma_plane, first, row, seen);
 
     const GhostRange ranges[] = {tables->ranges[0], tables->ranges[1], tables->ranges[2]};
     int16_t differences[3][samples_at_once];

@@ -32,7 +32,7 @@ void ko_qv_deghosting_cl::amplify(const DeviceImage<uint8_t>& from, int radius, 
 void ko_qv_deghosting_cl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
                               const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
-    if (!same(size, luma_.size()))
+    if (!same(size, scratch_.size()))   // the last one made
         for (DeviceImage<uint8_t>* const map : {&luma_, &chroma_, &comparable_, &scratch_})
             *map = {device_, size};
     const DeghostTables record = tables_of(params);

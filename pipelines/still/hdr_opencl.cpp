@@ -17,7 +17,7 @@ struct Engines {
         : device(device), warp(device), deghosting(device), luma(device), chroma(device) {}
 
     void make_room_for(ZelSize picture) {
-        if (same(picture, aligned[0].luma.size())) return;
+        if (same(picture, aligned[1].luma.size())) return;   // the last one made
         for (DeviceNv12<uint8_t>& frame : aligned) frame = {device, picture};
     }
 
