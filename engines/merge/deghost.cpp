@@ -1,7 +1,7 @@
 #include "engines/merge/deghost.h"
 
 #include <algorithm>
-#include <span>
+#include <vector>
 
 #include "core/image.h"
 #include "core/numbers.h"
@@ -52,7 +52,8 @@ std::vector<zel::Span> seen_blocks(const Motion& motion, ZelSize frame) {
     return rows;
 }
 
-static void replace_unseen(std::span<const zel::Span> seen, Plane<uint8_t> map) {
+static void mark_unseen(const Motion& motion, ZelSize frame, Plane<uint8_t> map) {
+    const std::vector<zel::Span> seen = seen_blocks(motion, frame);
     for (int y = 0; y < map.height; ++y) {
         std::fill(map.row(y), map.row(y) + seen[y].first, 255);
         std::fill(map.row(y) + seen[y].last + 1, map.row(y) + map.width, 255);
@@ -75,6 +76,24 @@ static RgbBlocks<uint8_t> matched_blocks(Nv12<const uint8_t> reference, const De
     to_rgb(load_blocks(reference, first, row), arithmetic, blocks);
     match(params, blocks);
     return blocks;
+}
+
+// Puts the matched reference into the frame, by its weights.
+static void take(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                 const GhostWeights& weights, Nv12<uint8_t> frame) {
+    constexpr int band = 8;
+    parallel_for_bands(weights.luma.height, band, [&](int begin, int end) {
+        const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
+        for (int row = begin; row < end; ++row) {
+            for (int first = 0; first < weights.luma.width; first += blocks_at_once)
+                if (shows_ghosts(weights, first, row)) {
+                    YuvBlocks out;
+                    to_yuv(matched_blocks(reference, params, arithmetic, first, row), arithmetic, out);
+                    store_blocks(out, matched, first, 0);
+                }
+            may_throw(blend_rows)(matched, weights, row, frame);
+        }
+    });
 }
 
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
@@ -109,20 +128,15 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
         exclude(scratch, luma);
         exclude(scratch, chroma);
     }
-    const std::vector<zel::Span> seen = seen_blocks(params.motion, frame.luma.size());
-    replace_unseen(seen, luma);
-    replace_unseen(seen, chroma);
-    constexpr int band = 8;
-    parallel_for_bands(size.height, band, [&](int begin, int end) {
-        const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
-        for (int row = begin; row < end; ++row) {
-            for (int first = 0; first < size.width; first += blocks_at_once)
-                if (shows_ghosts({luma, chroma}, first, row)) {
-                    YuvBlocks out;
-                    to_yuv(matched_blocks(reference, params, arithmetic, first, row), arithmetic, out);
-                    store_blocks(out, matched, first, 0);
-                }
-            blend_rows(matched, {luma, chroma}, row, frame);
-        }
-    });
+    mark_unseen(params.motion, frame.luma.size(), luma);
+    mark_unseen(params.motion, frame.luma.size(), chroma);
+    take(reference, params, arithmetic, {luma, chroma}, frame);
+}
+
+void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                    Nv12<uint8_t> frame) {
+    const Image<uint8_t> map({blocks_across(frame), blocks_down(frame)});
+    for (int y = 0; y < map->height; ++y) std::fill_n(map->row(y), map->width, 0);
+    mark_unseen(params.motion, frame.luma.size(), map);
+    take(reference, params, arithmetic, {map, map}, frame);
 }

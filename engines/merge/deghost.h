@@ -18,3 +18,6 @@ std::vector<zel::Span> seen_blocks(const Motion& motion, ZelSize frame);
 // The frame lies on the reference already.
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
                         Nv12<uint8_t> frame);
+// Beyond the border of the frame, where that repeats its edges, puts the matched reference.
+void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                    Nv12<uint8_t> frame);

@@ -14,6 +14,8 @@ struct DeghostSettings {
     // Differences up to `low` are noise, from `high` on motion.
     struct Thresholds {
         uint8_t low, high;
+        int slope() const;                          // of the weights between them, in 128ths
+        std::array<uint8_t, 256> weights() const;   // of differences
     } luma, chroma;
     // Of ghost maps, in sixteenths
     uint8_t luma_erosion_gain, chroma_erosion_gain;

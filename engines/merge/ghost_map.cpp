@@ -61,7 +61,8 @@ ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, u
 
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
                          Plane<uint8_t> dst) {
-    parallel_for(dst.height, [&](int y) { box_row(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
+    parallel_for(dst.height,
+                 [&](int y) { may_throw(box_row)(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
 }
 
 void ghost_map_smooth(int erosion_gain, int dilation_gain, Arithmetic arithmetic, Image<uint8_t>& map,

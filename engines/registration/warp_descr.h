@@ -1,7 +1,6 @@
 #pragma once
-#include <memory>
-
 #include "core/context.h"
+#include "core/memory.h"
 #include "engines/registration/motion.h"
 
 // The grid by which the image-processing unit warps a frame: for every 64 columns and 32 rows of the result,
@@ -11,12 +10,7 @@ struct ko_qv_warp_descr {
     // The context must outlive the grid.
     ko_qv_warp_descr(const ko_qv_context* context, ZelSize frame, int32_t init_value);
 
-    struct Release {
-        const ko_qv_context* context;
-        uint32_t size;
-        void operator()(int32_t* table) const;
-    };
-    using Table = std::unique_ptr<int32_t[], Release>;
+    using Table = UnitMemory<int32_t>;
 
     static constexpr int row_length = 128;   // of a table, in entries
     int32_t table_width, table_height;       // in use
@@ -26,7 +20,6 @@ struct ko_qv_warp_descr {
     // Known once there is a motion
     int32_t channel_height = 0;   // rows of the frame that a row of blocks needs
     int32_t top_border = 0, bottom_border = 0, left_border = 0, right_border = 0;
-    uint32_t x_coords_ipu = 0, y_coords_ipu = 0;   // the tables' addresses for the unit
 };
 
 // The format of its coordinates: 2 on units that want 10 fraction bits, 0 on others and without one (4 bits).

@@ -7,7 +7,7 @@
 #include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
 
-static void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode, Nv12<uint8_t> dst) {
+void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode, Nv12<uint8_t> dst) {
     const Picture source(Layout::yuv420, frame.luma.size()), warped(Layout::yuv420, frame.luma.size());
     convert(frame, source);
     const BorderedPicture padded = ko_frame_yuv420_copy_with_border(source, zelBorderReplicate);

@@ -9,3 +9,6 @@
 // and the frame itself shows along the edges, unaligned, where the motion leads beyond them.
 void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
                     const ko_qv_acceleration_api* unit, Nv12<uint8_t> dst);
+
+// The unit's way, with the mode of the grid. The frame may be in the same place.
+void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode, Nv12<uint8_t> dst);

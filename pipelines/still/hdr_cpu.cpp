@@ -5,6 +5,7 @@
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_host.h"
+#include "pipelines/still/hdr_dump.h"
 #include "platform/parallel.h"
 
 HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmetic)
@@ -13,13 +14,14 @@ HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmet
       aligned_{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())},
       arithmetic_(arithmetic) {}
 
-std::array<Histogram, 3> histograms_of(const Bracket& postviews) {
+std::array<Histogram, 3> luma_histograms(const Bracket& pictures) {
     std::array<Histogram, 3> histograms;
-    parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
+    parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(pictures[i].luma); });
     return histograms;
 }
 
 std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms) {
+    if (is_on(dump_input)) log_pyramids(frames, histograms);
     const StepTimer step("Multires+alignment", 2);
     std::array<GlobalMotion, 2> motions;
     parallel_for(2, [&](int i) {
@@ -27,8 +29,6 @@ std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<
     });
     return motions;
 }
-
-std::array<Histogram, 3> HdrCpu::statistics(const Bracket& postviews) { return histograms_of(postviews); }
 
 std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
     const std::array<GlobalMotion, 2> motions = fit_bracket(frames_, histograms);

@@ -3,14 +3,16 @@
 #include "pipelines/still/hdr_target.h"
 
 // The first steps use the processor on OpenCL devices, too.
-std::array<Histogram, 3> histograms_of(const Bracket& postviews);
+std::array<Histogram, 3> luma_histograms(const Bracket& pictures);
 std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms);
 
 class HdrCpu : public HdrComposition {
   public:
     HdrCpu(const Bracket& frames, Nv12<uint8_t> picture,
            Arithmetic arithmetic = Arithmetic::single_precision);
-    std::array<Histogram, 3> statistics(const Bracket& postviews) override;
+    std::array<Histogram, 3> statistics(const Bracket& postviews) override {
+        return luma_histograms(postviews);
+    }
     std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override;
     void deghost(const std::array<DeghostParams, 2>& params) override;
     void fuse_luma(const LumaBlendSettings& settings) override;

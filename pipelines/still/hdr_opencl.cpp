@@ -2,6 +2,7 @@
 
 #include "core/convert.h"
 #include "core/dump.h"
+#include "core/error.h"
 #include "core/timer.h"
 #include "engines/merge/chroma_blend_cl.h"
 #include "engines/merge/deghost_cl.h"
@@ -41,7 +42,7 @@ class HdrOpencl : public HdrComposition {
     }
 
     std::array<Histogram, 3> statistics(const Bracket& postviews) override {
-        return histograms_of(postviews);
+        return luma_histograms(postviews);
     }
 
     std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override {
@@ -109,8 +110,11 @@ class HdrOpencl : public HdrComposition {
 };
 }
 
-HdrTarget hdr_opencl(ko_qv_opencl_handler& device) {
-    return [engines = std::make_shared<Engines>(device)](const Bracket& frames, Nv12<uint8_t> picture) {
+HdrTarget hdr_opencl(ko_qv_context* context) {
+    require(context, "QV context not set");
+    ko_qv_opencl_handler* const device = opencl_device(*context);
+    if (!device) throw Error(KO_QV_ERR_GENERAL, "There is no OpenCL device.");
+    return [engines = std::make_shared<Engines>(*device)](const Bracket& frames, Nv12<uint8_t> picture) {
         return std::make_unique<HdrOpencl>(*engines, frames, picture);
     };
 }

@@ -1,6 +1,6 @@
 #include "pipelines/still/ull.h"
 
-#include <vector>
+#include <array>
 
 #include "core/configuration.h"
 #include "core/convert.h"
@@ -11,6 +11,7 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "pipelines/still/ipu/program.h"
 #include "pipelines/still/ull_v1.h"
 #include "pipelines/still/ull_v2.h"
 
@@ -24,16 +25,19 @@ enum : uint32_t {
     dump_output_postview = 0x200
 };
 
-static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container) {
+static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
+                                               ko_qv_context* context, ZelSize size) {
     if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
         throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
     if (target == KO_QV_TARGET_REFERENCE_V2) {
         const UllTuning tuning = ull_v2_tuning_from(container);
         return tuning.level ? std::make_unique<UllV2>(ull_cpu(), tuning) : nullptr;
     }
-    require(target == KO_QV_TARGET_CPU, "Target not supported.");
+    require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU, "Target not supported.");
     const UllTuning tuning = ull_v1_tuning_from(container);
-    return tuning.level ? std::make_unique<UllV1>(ull_v1_cpu(), tuning) : nullptr;
+    if (!tuning.level) return nullptr;
+    return std::make_unique<UllV1>(target == KO_QV_TARGET_CPU ? ull_v1_cpu() : ull_v1_ipu(context, size),
+                                   tuning);
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
@@ -41,9 +45,9 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
     if (ull) *ull = nullptr;
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        std::unique_ptr<UllVersion> version = version_for(target, tuning);
         require(context, "QV context not set");
         require(width > 1 && height > 1, "The frame size is not valid.");
+        std::unique_ptr<UllVersion> version = version_for(target, tuning, context, {width, height});
         *ull = new ko_qv_ull{{width, height}, std::move(version)};
     });
 }
@@ -51,7 +55,7 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
 ko_qv_err ko_qv_ull_uninit(ko_qv_ull* ull) {
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        delete ull;
+        release_whole([&] { delete ull; });
     });
 }
 
@@ -66,6 +70,7 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(config, "ULL configuration not set.");
         require(out && out_postview && frames && postviews, "NULL pointer passed as function argument.");
         require(count >= 1 && count <= 10, "A burst has 1 to 10 frames.");
+        log_frames(tag, "ULL", ull, *out, *out_postview, frames, postviews, count);
         const float gain = config->gain_factor_1 * config->gain_factor_2;
         require(gain >= 0, "The total gain is negative or no number.");
         LOG_INFO(tag, "ULL: total_gain = %f", gain);
@@ -74,12 +79,13 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
         require(small.luma.width <= ull->size.width && small.luma.height <= ull->size.height,
                 "The postviews are larger than the frames.");
-        std::vector<Frame> inputs, small_inputs;
+        std::array<Frame, 10> input_room, small_room;   // the first frame is at hand even without memory
+        const std::span inputs(input_room.data(), count), small_inputs(small_room.data(), count);
         for (int i = 0; i < count; ++i) {
-            inputs.push_back(nv12_view(frames[i]));
+            inputs[i] = nv12_view(frames[i]);
             require(same(inputs[i].luma.size(), ull->size),
                     "All input and output frames should be of the same dimensions");
-            small_inputs.push_back(nv12_view(postviews[i]));
+            small_inputs[i] = nv12_view(postviews[i]);
             require(same(small_inputs[i].luma.size(), small.luma.size()),
                     "All input and output post-view frames should be of the same dimensions");
         }
@@ -91,11 +97,11 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
 
         ko_qv_err status = KO_QV_ERR_NONE;
         if (ull->version)
-            status = guarded(
-                tag, [&] { ull->version->compose(inputs, *config, picture); }, "ko_qv_ull_compose");
-        if (ull->version && !status) {
-            scale(picture, small, ull->version->to_postview);
-        } else {
+            status = guarded(tag, [&] {
+                ull->version->compose(inputs, *config, picture);
+                scale(picture, small, ull->version->to_postview);
+            });
+        if (!ull->version || status) {
             LOG_INFO(tag, "Bypassing ULL.");
             copy(inputs[0], picture);
             copy(small_inputs[0], small);

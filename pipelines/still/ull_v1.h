@@ -14,7 +14,8 @@ UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container);
 // How one picture is made
 struct UllV1Settings {
     MfnrSettings mfnr;
-    int sce_mode = 2;   // what follows: 1 the post filter, 2 the enhancement, 0 nothing
+    // What follows: 1 the post filter, 2 the enhancement, 3 that of the image-processing unit, 0 nothing
+    int sce_mode = 2;
     GuidedFilterParams pf_luma, pf_chroma;
     ko_qv_sce_settings sce;
 };
@@ -34,8 +35,13 @@ class UllV1Composition {
     virtual void enhance(const UllV1Settings& settings) = 0;
     virtual Frame picture() = 0;   // what the steps have made so far
 };
-using UllV1Target = std::function<std::unique_ptr<UllV1Composition>(const std::vector<Frame>& burst)>;
+struct UllV1Target {
+    std::function<std::unique_ptr<UllV1Composition>(const std::vector<Frame>& burst)> start;
+    size_t most_frames;
+};
 UllV1Target ull_v1_cpu();
+// On the image-processing unit, with the programs that the host has loaded. The context must outlive it.
+UllV1Target ull_v1_ipu(ko_qv_context* context, ZelSize size);
 
 // The picture may lie in the first frame's memory.
 class UllV1 : public UllVersion {

@@ -20,5 +20,5 @@ class UllV1Cpu : public UllV1Composition {
 }
 
 UllV1Target ull_v1_cpu() {
-    return [](const std::vector<Frame>& burst) { return std::make_unique<UllV1Cpu>(burst); };
+    return {[](const std::vector<Frame>& burst) { return std::make_unique<UllV1Cpu>(burst); }, 8};
 }

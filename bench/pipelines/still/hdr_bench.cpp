@@ -2,6 +2,7 @@
 
 #include "bench/support/threads.h"
 #include "scenes/room.h"
+#include "scenes/soft_ipu.h"
 
 // Three hand-held exposures become one. 0 threads stand for all.
 static void hdr(benchmark::State& state, int target) {
@@ -10,9 +11,10 @@ static void hdr(benchmark::State& state, int target) {
     const Burst burst =
         bracket(Room(width, height, 1), width, height, camera_motion(width, height, 8, 3, 0.2),
                 camera_motion(width, height, -5, 7, -0.1), 0, 1);
+    SoftIpu unit;
     ko_qv_env env{};
     ko_qv_context* context;
-    ko_qv_init(&context, nullptr, &env, nullptr);
+    ko_qv_init(&context, unit.functions(), &env, unit.memory());
     ko_qv_hdr* pipeline;
     ko_qv_hdr_init(&pipeline, context, width, height, nullptr, target);
     const ko_qv_hdr_runtime_config config{};
@@ -31,4 +33,5 @@ static void sizes(benchmark::internal::Benchmark* b) {
 }
 BENCHMARK_CAPTURE(hdr, cpu, KO_QV_TARGET_CPU)->Apply(sizes);
 BENCHMARK_CAPTURE(hdr, gpu, KO_QV_TARGET_GPU)->Apply(sizes);
+BENCHMARK_CAPTURE(hdr, ipu, KO_QV_TARGET_IPU)->Apply(sizes);
 BENCHMARK_CAPTURE(hdr, reference, KO_QV_TARGET_REFERENCE)->Apply(sizes);

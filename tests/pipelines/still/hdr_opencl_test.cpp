@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/opencl/device.h"
 #include "pipelines/still/hdr.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "scenes/room.h"
@@ -62,7 +63,7 @@ TEST_F(HdrOpencl, GivesTheBytesOfTheProcessor) {
         const Result expected = composed(hdr_cpu(), tuning, burst);
         for (const int samples_at_once : {64, 1}) {
             device.samples_at_once = samples_at_once;
-            const Result found = composed(hdr_opencl(device), tuning, burst);
+            const Result found = composed(hdr_opencl(context), tuning, burst);
             const auto [largest, share] = difference(found.picture, expected.picture);
             EXPECT_EQ(largest, 0) << name << ", " << samples_at_once << " at once: " << share;
             EXPECT_EQ(found.postview, expected.postview) << name << ", " << samples_at_once;
@@ -84,7 +85,7 @@ TEST_F(HdrOpencl, SinglePrecisionChangesLittle) {
     ko_qv_opencl_handler& device = *opencl_device(*context);
     device.double_precision = false;
     const auto [largest, share] =
-        difference(composed(hdr_opencl(device), {}, burst).picture, expected.picture);
+        difference(composed(hdr_opencl(context), {}, burst).picture, expected.picture);
     EXPECT_LE(largest, 8);
     EXPECT_LE(share, 0.001);
 }
@@ -111,7 +112,7 @@ TEST_F(HdrOpencl, NothingBeyondAFrameIsRead) {
     ko_qv_opencl_handler& device = *opencl_device(*context);
     for (const int samples_at_once : {64, 1}) {
         device.samples_at_once = samples_at_once;
-        EXPECT_EQ(composed(hdr_opencl(device), {}, burst).picture, expected.picture) << samples_at_once;
+        EXPECT_EQ(composed(hdr_opencl(context), {}, burst).picture, expected.picture) << samples_at_once;
     }
     *burst.out = out;   // which frees it
 }

@@ -7,9 +7,11 @@
 #include "bench/support/threads.h"
 #include "core/error.h"
 #include "pipelines/still/hdr_cpu.h"
+#include "pipelines/still/hdr_ipu.h"
 #include "pipelines/still/hdr_opencl.h"
 #include "pipelines/still/hdr_ref.h"
 #include "scenes/room.h"
+#include "scenes/soft_ipu.h"
 #include "tests/support/qvf.h"
 #include "tests/support/system_folder.h"
 
@@ -17,7 +19,7 @@ namespace {
 constexpr int width = 640, height = 480;
 
 struct Hdr : testing::Test {
-    Hdr() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
+    Hdr() { ko_qv_init(&context, unit.functions(), nullptr, unit.memory()); }
     ~Hdr() {
         target = nullptr;
         ko_qv_uninit(context);
@@ -33,6 +35,7 @@ struct Hdr : testing::Test {
     }
 
     const SystemFolder folder;
+    SoftIpu unit;
     ko_qv_context* context;
     const std::vector<uint16_t> gamma = srgb_table();
     ko_qv_hdr_runtime_config config{gamma.data(), {}, 1024};
@@ -42,11 +45,13 @@ struct Hdr : testing::Test {
 struct EveryHdr : Hdr, testing::WithParamInterface<int> {
     EveryHdr() {
         if (GetParam() == KO_QV_TARGET_REFERENCE) target = hdr_reference(context);
-        if (GetParam() == KO_QV_TARGET_GPU) target = hdr_opencl(*opencl_device(*context));
+        if (GetParam() == KO_QV_TARGET_IPU) target = hdr_ipu(context, {width, height});
+        if (GetParam() == KO_QV_TARGET_GPU) target = hdr_opencl(context);
     }
 };
 INSTANTIATE_TEST_SUITE_P(Target, EveryHdr,
-                         testing::Values(KO_QV_TARGET_CPU, KO_QV_TARGET_GPU, KO_QV_TARGET_REFERENCE));
+                         testing::Values(KO_QV_TARGET_CPU, KO_QV_TARGET_IPU, KO_QV_TARGET_GPU,
+                                         KO_QV_TARGET_REFERENCE));
 
 Burst shifted_bracket(double dark, double bright) {
     return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1),
@@ -93,6 +98,7 @@ TEST_P(EveryHdr, ASkyThatIsWhiteInTheReferenceIsShown) {
 
 // The wall and somebody's red are equally white in one channel, which hides nobody.
 TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
+    if (GetParam() == KO_QV_TARGET_IPU) GTEST_SKIP() << "The unit's program knows no colour of white.";
     const Surfaces surfaces(5);
     const auto left = [](int frame) { return 120 + 160 * frame; };
     Burst burst(width, height, 3);
@@ -294,7 +300,7 @@ TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
     }
     EXPECT_EQ(compose(burst, nullptr), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(ko_qv_hdr_uninit(nullptr), KO_QV_ERR_ARGUMENT);
-    for (const int target : {1, 3, 7, -1}) {
+    for (const int target : {3, 7, -1}) {
         ko_qv_hdr* hdr = reinterpret_cast<ko_qv_hdr*>(1);
         EXPECT_EQ(ko_qv_hdr_init(&hdr, context, width, height, nullptr, target), KO_QV_ERR_ARGUMENT);
         EXPECT_EQ(hdr, nullptr);

@@ -71,8 +71,11 @@ TEST_F(Ull, BurstsLoseTheirNoise) {
 TEST_F(Ull, APlainWallLosesItsNoise) {
     Burst burst(width, height, 4);
     for (int i = 0; i < 4; ++i)
-        render([](double, double) { return Rgb{0.4f, 0.4f, 0.4f}; }, {identity, sensor_noise(32), 10u + i},
-               burst.frames[i]);
+        render(
+            [](double, double) {
+                return Rgb{0.4f, 0.4f, 0.4f};
+            },
+            {identity, sensor_noise(32), 10u + i}, burst.frames[i]);
     ASSERT_EQ(compose(burst, 32), 0);
     double sum = 0, squares = 0;
     for (int y = 0; y < height; ++y)
@@ -210,7 +213,8 @@ TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
 }
 
 TEST_F(Ull, OtherTargetsAreRefused) {
-    const std::pair<int, int> cases[] = {{1, 32}, {2, 32}, {4, 32}, {5, 32}, {7, 16}, {-1, 16}};
+    const std::pair<int, int> cases[] = {{1, 16}, {2, 32}, {4, 32},
+                                         {5, 32}, {7, 16}, {-1, 16}};   // the first without a unit
     for (const auto& [target, status] : cases) {
         ko_qv_ull* ull = reinterpret_cast<ko_qv_ull*>(1);
         EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, target), status) << target;

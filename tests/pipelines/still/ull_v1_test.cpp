@@ -6,6 +6,7 @@
 
 #include "core/log.h"
 #include "engines/enhance/sce.h"
+#include "engines/enhance/sce_ipu.h"
 #include "scenes/burst.h"
 #include "scenes/picture.h"
 #include "tests/support/qvf.h"
@@ -118,8 +119,9 @@ TEST_F(LowLight, AFailedStepLeavesTheFirstFrame) {
     const std::vector<uint8_t> expected = composed(burst), first = pixels(burst.frames[0]);
     burst.out = &burst.frames[0];
     for (int step = 0; step < 3; ++step) {
-        const UllV1Target broken = [&](const std::vector<Frame>& frames) {
-            return std::make_unique<Broken>(ull_v1_cpu()(frames), step);
+        UllV1Target broken = ull_v1_cpu();
+        broken.start = [&, whole = broken.start](const std::vector<Frame>& frames) {
+            return std::make_unique<Broken>(whole(frames), step);
         };
         EXPECT_EQ(compose(burst, broken), KO_QV_ERR_NOMEMORY) << step;
         EXPECT_EQ(pixels(*burst.out), first) << step;
@@ -228,6 +230,8 @@ TEST(LowLightSettings, TheModeTellsWhatFollowsTheBlend) {
     const Nv12Image filtered = result(1), enhanced = result(2), expected = still_life({200, 100}, 0.01f, 1);
     ko_qv_sce(s.sce, expected);
     EXPECT_TRUE(enhanced.luma == expected.luma && enhanced.chroma == expected.chroma);
+    ko_qv_sce_ipu_ref(s.sce, blend, expected);
+    EXPECT_TRUE(result(3).luma == expected.luma);
     ko_qv_guided_filter_tiled(s.pf_luma, blend.luma, expected.luma);
     EXPECT_TRUE(filtered.luma == expected.luma);
     EXPECT_FALSE(filtered.chroma == blend.chroma);
