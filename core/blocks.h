@@ -1,15 +1,12 @@
 // Pixels of NV12 pictures as colours, in blocks of 2x2 that share their chroma. The arrays have a fixed
 // length, and the compiler makes vector code of every loop over them.
 #pragma once
+#include "core/blocks.clh"
 #include "core/vector_code.h"
 #include "core/view.h"
 
-inline constexpr int blocks_at_once = 64;
+inline constexpr int blocks_at_once = samples_at_once;
 
-struct YuvBlocks {
-    uint8_t y[4][blocks_at_once];   // above left, above right, below left, below right
-    uint8_t u[blocks_at_once], v[blocks_at_once];
-};
 template <class Sample> struct RgbBlocks {
     Sample c[3][4][blocks_at_once];   // red, green, blue; pixels as above
 };

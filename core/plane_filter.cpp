@@ -33,7 +33,7 @@ void ko_qv_filter_plane_bordered(Plane<const uint8_t> src, Plane<uint8_t> dst, c
 template <int shift>
 static void blend_row(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst, int width) {
 #pragma GCC ivdep   // planes are the same or apart, never shifted
-    for (int x = 0; x < width; ++x) dst[x] = blended<shift>(a[x], b[x], weight[x]);
+    for (int x = 0; x < width; ++x) dst[x] = blended(a[x], b[x], weight[x], shift);
 }
 
 template <int shift> void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b,

@@ -16,15 +16,6 @@ void ko_qv_plane_filter_pass(Plane<const uint16_t> src, Plane<uint16_t> dst, con
 void ko_qv_filter_plane_bordered(Plane<const uint8_t> src, Plane<uint8_t> dst, const Kernel& kernel,
                                  Border border);
 
-// b + a * weight - b * weight, with the weights in 1 / 2^shift and each product rounded. These and their sums
-// just fit into 16 bits, so that vectors hold twice as many.
-template <int shift> uint8_t blended(uint8_t a, uint8_t b, uint8_t weight) {
-    const auto share = [](uint16_t product) -> int16_t {
-        return static_cast<uint16_t>(product + (1 << (shift - 1)) - 1 + (product >> shift & 1)) >> shift;
-    };
-    const int16_t sum = b + share(a * weight) - share(b * weight);
-    return sum < 0 ? 0 : sum > 255 ? 255 : sum;
-}
-// The same for planes, with shifts of 7 and 8. dst may be a or b.
+// `blended` for planes, with shifts of 7 and 8. dst may be a or b.
 template <int shift> void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b,
                                                     Plane<const uint8_t> weight, Plane<uint8_t> dst);

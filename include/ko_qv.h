@@ -37,10 +37,9 @@ enum {
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes. Video HDR works on all its targets: on any OpenCL device, or on the processor as
- * reference. So far HDR works on KO_QV_TARGET_CPU, KO_QV_TARGET_IPU and KO_QV_TARGET_REFERENCE, and ULL on
- * KO_QV_TARGET_CPU, KO_QV_TARGET_IPU and KO_QV_TARGET_REFERENCE_V2. Other targets are refused. The reference
- * of HDR computes as the image-processing unit does; pictures of both have at most 8064 columns. */
+/* Where a pipeline composes. GPU targets take any OpenCL device. HDR and video HDR work on all their targets, ULL
+ * so far on all but KO_QV_TARGET_GPU_V2, which is refused. The reference of HDR computes as the image-processing
+ * unit does; pictures of both have at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
@@ -197,7 +196,8 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
  * status is 16; it always is for pictures of less than 77 lines. */
 typedef struct ko_qv_hdr ko_qv_hdr;
 typedef struct ko_qv_hdr_runtime_config {
-    const uint16_t* gamma; /* linear to 8-bit codes, 1024 entries; null for the built-in curve */
+    const uint16_t* gamma; /* linear to 8-bit codes, 1024 entries; null for the built-in curve, which
+                              KO_QV_TARGET_GPU always uses */
     uint32_t reserved[2];
     uint32_t gamma_size; /* entries; with less than 1024 the built-in curve is used */
 } ko_qv_hdr_runtime_config;

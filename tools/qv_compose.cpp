@@ -24,7 +24,7 @@ static const char help[] =
     "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
     "  --target cpu|ipu|gpu|ref   where it composes; so far cpu and ipu (hdr, ull), ref (all) and gpu "
-    "(vhdr).\n"
+    "(hdr, vhdr).\n"
     "                             ipu stands for an image-processing unit made of software.\n"
     "                             ull has two versions: cpu and ipu are the first, ref and gpu the second\n"
     "  --size 1920x1080           of the made-up scene\n"

@@ -57,6 +57,10 @@ class ko_qv_opencl_kernel {
         set(index, image.memory());
         set(index, image.plane());
     }
+    template <class Sample> void set(cl_uint& index, const DeviceNv12<Sample>& frame) {
+        set(index, frame.luma);
+        set(index, frame.chroma);
+    }
     void enqueue_samples(ZelSize samples);
     void enqueue(ZelSize groups, int group_size);
 

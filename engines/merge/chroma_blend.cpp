@@ -8,6 +8,7 @@
 #include "core/error.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
+#include "engines/merge/chroma_blend.clh"
 #include "engines/merge/deghost_settings.h"
 #include "platform/parallel.h"
 
@@ -57,44 +58,25 @@ ALSO_FOR_AVX2 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBl
     uint16_t targets[4][blocks_at_once];
     look_up(gamma.linear, composed.y, targets);
     for (int c = 0; c < 3; ++c) look_up(gamma.linear, exposure.c[c], colour.c[c]);
-    for (int pixel = 0; pixel < 4; ++pixel) {
-        const auto& target = targets[pixel];
-        if (arithmetic == Arithmetic::whole_numbers) {
-            scale_in_whole_numbers(target, colour.c[0][pixel], colour.c[1][pixel], colour.c[2][pixel]);
-            continue;
-        }
-        const auto &red = colour.c[0][pixel], &green = colour.c[1][pixel], &blue = colour.c[2][pixel];
-        uint16_t ratio[blocks_at_once];     // in 1024ths
-        uint16_t is_dark[blocks_at_once];   // hardly any light has no colour: 0xFFFF, else 0
-        for (int i = 0; i < blocks_at_once; ++i) {
-            const float luminance =
-                0.212646484375f * red[i] + 0.7152099609375f * green[i] + 0.0721435546875f * blue[i];
-            ratio[i] = std::min(round_to_int(target[i] * 1024.0f / std::max(luminance, 0.25f)), 65535);
-            is_dark[i] = -(std::max({red[i], green[i], blue[i]}) < 8);
-        }
-        for (int c = 0; c < 3; ++c)
-            for (int i = 0; i < blocks_at_once; ++i) {
-                const uint16_t channel = rounded<10>(uint32_t{colour.c[c][pixel][i]} * ratio[i]);
-                colour.c[c][pixel][i] = (channel & ~is_dark[i]) | (target[i] & is_dark[i]);
-            }
-    }
+    for (int pixel = 0; pixel < 4; ++pixel)
+        if (arithmetic == Arithmetic::whole_numbers)
+            scale_in_whole_numbers(targets[pixel], colour.c[0][pixel], colour.c[1][pixel],
+                                   colour.c[2][pixel]);
+        else
+            scale_to_luminance(targets[pixel], pixel, colour.c);
 }
 
 ALSO_FOR_AVX2 static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
                                 RgbBlocks<uint16_t>& sum) {
-    for (int c = 0; c < 3; ++c)
-        for (int pixel = 0; pixel < 4; ++pixel)
-            for (int i = 0; i < blocks_at_once; ++i)
-                sum.c[c][pixel][i] += rounded<8>(uint32_t{next.c[c][pixel][i]} * weight[pixel][i]) -
-                                      rounded<8>(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
+    blend_colours(next.c, weight, sum.c);
 }
 
 namespace {
 enum class Cover { none, part, all };
 }
 
-// How much the pixels of an exposure count, by their brightest channel. Weights fall from 255 to 0, so that
-// few blocks need the table.
+// How much the pixels of an exposure count, by their brightest channel. Weights fall from 255, and rise at
+// the top alone, so that few blocks need the table.
 ALSO_FOR_AVX2 static Cover find_weights(const RgbBlocks<uint8_t>& exposure,
                                         const std::array<uint8_t, 256>& table,
                                         uint8_t (&weights)[4][blocks_at_once]) {
@@ -106,7 +88,7 @@ ALSO_FOR_AVX2 static Cover find_weights(const RgbBlocks<uint8_t>& exposure,
             darkest = std::min(darkest, most), brightest = std::max(brightest, most);
             weights[pixel][i] = most;
         }
-    if (!table[darkest]) return Cover::none;
+    if (!table[darkest] && !table[brightest]) return Cover::none;
     if (table[brightest] == 255) return Cover::all;
     look_up(table, weights, weights);
     return Cover::part;

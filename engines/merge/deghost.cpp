@@ -26,14 +26,14 @@ ALSO_FOR_AVX2 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& w
         }
         uint8_t* const luma = frame.luma.row(2 * row + below);
         const uint8_t *const from = matched.luma.row(below), *const weight = enlarged.data();
-        for (int x = 0; x < width; ++x) luma[x] = blended<8>(from[x], luma[x], weight[x]);
+        for (int x = 0; x < width; ++x) luma[x] = blended(from[x], luma[x], weight[x], 8);
     }
     if (row >= frame.chroma.height) return;
     uint8_t* const colours = frame.chroma.row(row);
     const uint8_t *const from = matched.chroma.row(0), *const weight = weights.chroma.row(row);
     for (int i = 0; i < frame.chroma.width / 2; ++i) {
-        colours[2 * i] = blended<8>(from[2 * i], colours[2 * i], weight[i]);
-        colours[2 * i + 1] = blended<8>(from[2 * i + 1], colours[2 * i + 1], weight[i]);
+        colours[2 * i] = blended(from[2 * i], colours[2 * i], weight[i], 8);
+        colours[2 * i + 1] = blended(from[2 * i + 1], colours[2 * i + 1], weight[i], 8);
     }
 }
 
@@ -43,15 +43,20 @@ static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
         for (int x = 0; x < map.width; ++x) map.row(y)[x] = rounded<8>(map.row(y)[x] * mask.row(y)[x]);
 }
 
-// Beyond its border a frame repeats its edges, which the scene doesn't.
-static void mark_unseen(const Motion& motion, ZelSize frame, Plane<uint8_t> map) {
+std::vector<zel::Span> seen_blocks(const Motion& motion, ZelSize frame) {
     const Motion half = at_half_size(motion);
     const zel::Bounds pixels{-0.25, -0.25, frame.width / 2.0 - 0.25, frame.height / 2.0 - 0.25};
+    std::vector<zel::Span> rows((frame.height + 1) / 2);
+    for (size_t y = 0; y < rows.size(); ++y)
+        rows[y] = zel::span_into(pixels, zel::RowTransform(half.c, y), 1, {0, (frame.width + 1) / 2 - 1});
+    return rows;
+}
+
+static void mark_unseen(const Motion& motion, ZelSize frame, Plane<uint8_t> map) {
+    const std::vector<zel::Span> seen = seen_blocks(motion, frame);
     for (int y = 0; y < map.height; ++y) {
-        const zel::RowTransform to_frame(half.c, y);
-        const auto [first, last] = zel::span_into(pixels, to_frame, 1, {0, map.width - 1});
-        std::fill(map.row(y), map.row(y) + first, 255);
-        std::fill(map.row(y) + last + 1, map.row(y) + map.width, 255);
+        std::fill(map.row(y), map.row(y) + seen[y].first, 255);
+        std::fill(map.row(y) + seen[y].last + 1, map.row(y) + map.width, 255);
     }
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "core/histogram.h"
+#include "engines/merge/ghost_map.clh"
 #include "engines/registration/motion.h"
 
 struct DeghostSettings {
@@ -46,9 +47,6 @@ struct DeghostParams {
     // The match goes over to this colour while the reference's least channel rises by 16 levels.
     Colour white;
     int white_start;
-    struct Range {
-        uint8_t low, high;      // what can be compared, in the frame's levels
-        uint8_t dark, bright;   // below the one and from the other on, levels tell less
-    } mapped_range[3];
+    GhostRange mapped_range[3];
     std::array<uint8_t, 256> luma_ramp, chroma_ramp;   // from differences to weights
 };

@@ -7,6 +7,7 @@
 #include "core/image.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
+#include "engines/merge/luma_fusion.clh"
 #include "platform/parallel.h"
 
 LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int shadows, int sharpness) {
@@ -66,26 +67,16 @@ ALSO_FOR_AVX2 void fuse_row(const FusedRow& in, const ExposureWeights& weights, 
     const uint8_t *const a = in.level[0], *const b = in.level[1], *const c = in.level[2];
     const int16_t *const next_a = in.next[0], *const next_b = in.next[1], *const next_c = in.next[2],
                          *const result = in.result;
-    const int16_t factor = gain;
     const float of_black = 1.0f / std::max(8191 - weights.middle[0], 1);
-    for (int x = 0; x < width; ++x) {
-        const int16_t rest = 8191 - dark[x], of_middle = rounded<13>(middle[x] * rest),
-                      of_bright = 8191 - middle[x];
-        const int16_t detail_a = 4 * a[x] - next_a[x], detail_b = 4 * b[x] - next_b[x],
-                      detail_c = 4 * c[x] - next_c[x];
-        const int16_t detail = rounded<13>(detail_a * dark[x] + detail_b * of_middle + detail_c * of_bright);
-        const int sum = rounded<2>(result[x] + rounded<4>(detail * factor));
-        // Levels weigh the exposures differently. Without a limit, shadows beside something bright end as
-        // black. Midtones need none: it would make them glow.
-        const int least = static_cast<int>((b[x] * rest >> 13) * of_bright * of_black);
-        out[x] = sum < least ? least : sum > 255 ? 255 : sum;
-    }
+    for (int x = 0; x < width; ++x)
+        out[x] = fused({a[x], b[x], c[x], next_a[x], next_b[x], next_c[x], result[x]}, dark[x], middle[x],
+                       gain, of_black);
 }
 }
 
 static void reduce_down(const uint8_t* const (&rows)[5], int width, uint8_t* out) {
     for (int x = 0; x < width; ++x)
-        out[x] = rounded<4>(rows[0][x] + rows[4][x] + 4 * (rows[1][x] + rows[3][x]) + 6 * rows[2][x]);
+        out[x] = reduced(rows[0][x], rows[1][x], rows[2][x], rows[3][x], rows[4][x]);
 }
 
 // The row has room for two samples on either side.
@@ -94,7 +85,7 @@ static void reduce_across(uint8_t* row, int width, uint8_t* out) {
     row[width] = row[width + 1] = row[width - 1];
     for (int x = 0; x < half_up(width); ++x) {
         const uint8_t* const at = row + 2 * x;
-        out[x] = rounded<4>(at[-2] + at[2] + 4 * (at[-1] + at[1]) + 6 * at[0]);
+        out[x] = reduced(at[-2], at[-1], at[0], at[1], at[2]);
     }
 }
 
@@ -122,14 +113,11 @@ ALSO_FOR_AVX2 void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic a
 static void expand_across(int16_t* row, int columns, int width, int16_t* out) {
     row[-1] = row[0];
     row[columns] = row[columns - 1];
-    for (int x = 0; x < width / 2; ++x) {   // 16 bits hold the sums, and make for the fastest vector code
-        out[2 * x] = rounded<3, uint16_t>(row[x - 1] + 6 * row[x] + row[x + 1]);
-        out[2 * x + 1] = rounded<1, uint16_t>(row[x] + row[x + 1]);
+    for (int x = 0; x < width / 2; ++x) {
+        out[2 * x] = upon_columns(row[x - 1], row[x], row[x + 1]);
+        out[2 * x + 1] = between_columns(row[x], row[x + 1]);
     }
-    if (width % 2) {
-        const int x = width / 2;
-        out[width - 1] = rounded<3>(row[x - 1] + 6 * row[x] + row[x + 1]);
-    }
+    if (width % 2) out[width - 1] = upon_columns(row[width / 2 - 1], row[width / 2], row[width / 2 + 1]);
 }
 
 ALSO_FOR_AVX2 void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic,
@@ -153,9 +141,9 @@ ALSO_FOR_AVX2 void expand_row(Plane<const uint8_t> smaller, int row, int width, 
     }
     const uint8_t *const above = rows[0], *const here = rows[1], *const below = rows[2];
     if (row % 2)
-        for (int x = 0; x < columns; ++x) narrow[x] = 2 * (here[x] + below[x]);
+        for (int x = 0; x < columns; ++x) narrow[x] = between_rows(here[x], below[x]);
     else
-        for (int x = 0; x < columns; ++x) narrow[x] = rounded<1>(above[x] + 6 * here[x] + below[x]);
+        for (int x = 0; x < columns; ++x) narrow[x] = upon_rows(above[x], here[x], below[x]);
     expand_across(narrow, columns, width, out);
 }
 

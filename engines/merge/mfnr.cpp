@@ -124,7 +124,7 @@ ALSO_FOR_AVX2 void blend_row(std::span<const Frame> frames, Plane<const uint8_t>
     enlarge_row<3>(ghosts, y * together, out.width, enlarged.data());
     uint8_t* const to = out.row(y);
     for (int x = 0; x < out.width; ++x)
-        to[x] = blended<7>(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together]);
+        to[x] = blended(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together], 7);
 }
 
 void smooth(int epsilon, Plane<const uint8_t> from, Plane<uint8_t> to) {

@@ -13,6 +13,7 @@
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
 #include "pipelines/still/hdr_ipu.h"
+#include "pipelines/still/hdr_opencl.h"
 #include "pipelines/still/hdr_ref.h"
 #include "pipelines/still/ipu/program.h"
 
@@ -109,6 +110,7 @@ ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width,
             case KO_QV_TARGET_IPU:
                 *hdr = new ko_qv_hdr(hdr_ipu(context, {width, height}), tuned, columns);
                 break;
+            case KO_QV_TARGET_GPU: *hdr = new ko_qv_hdr(hdr_opencl(context), tuned); break;
             case KO_QV_TARGET_REFERENCE: *hdr = new ko_qv_hdr(hdr_reference(context), tuned, columns); break;
             default: require(false, "Target not supported.");
         }

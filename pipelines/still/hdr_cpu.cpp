@@ -20,16 +20,18 @@ std::array<Histogram, 3> luma_histograms(const Bracket& pictures) {
     return histograms;
 }
 
-std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
-    if (is_on(dump_input)) log_pyramids(frames_, histograms);
+std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms) {
+    if (is_on(dump_input)) log_pyramids(frames, histograms);
+    const StepTimer step("Multires+alignment", 2);
     std::array<GlobalMotion, 2> motions;
-    {
-        const StepTimer step("Multires+alignment", 2);
-        parallel_for(2, [&](int i) {
-            motions[i] =
-                fit_exposure({frames_[1].luma, histograms[1]}, {frames_[2 * i].luma, histograms[2 * i]});
-        });
-    }
+    parallel_for(2, [&](int i) {
+        motions[i] = fit_exposure({frames[1].luma, histograms[1]}, {frames[2 * i].luma, histograms[2 * i]});
+    });
+    return motions;
+}
+
+std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
+    const std::array<GlobalMotion, 2> motions = fit_bracket(frames_, histograms);
     const StepTimer step("Warping", 3);
     parallel_for(2, [&](int i) {
         if (motions[i].exceeds_envelope)

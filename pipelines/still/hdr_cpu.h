@@ -2,7 +2,9 @@
 #pragma once
 #include "pipelines/still/hdr_target.h"
 
+// The first steps use the processor on OpenCL devices, too.
 std::array<Histogram, 3> luma_histograms(const Bracket& pictures);
+std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms);
 
 class HdrCpu : public HdrComposition {
   public:

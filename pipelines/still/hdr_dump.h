@@ -18,6 +18,7 @@ enum HdrDump : uint32_t {
     dump_output = 0x200,
     dump_output_postview = 0x400,
     dump_luma = 0x800,
+    dump_chroma = 0x1000,   // on OpenCL devices
     dump_gamma = 0x2000
 };
 inline bool is_on(HdrDump dump) { return ko_qv_log_get_dump_mask() & dump; }

@@ -32,5 +32,6 @@ static void sizes(benchmark::internal::Benchmark* b) {
     for (const int threads : {0, 1}) b->Args({1920, 1080, threads})->Args({4160, 3120, threads});
 }
 BENCHMARK_CAPTURE(hdr, cpu, KO_QV_TARGET_CPU)->Apply(sizes);
+BENCHMARK_CAPTURE(hdr, gpu, KO_QV_TARGET_GPU)->Apply(sizes);
 BENCHMARK_CAPTURE(hdr, ipu, KO_QV_TARGET_IPU)->Apply(sizes);
 BENCHMARK_CAPTURE(hdr, reference, KO_QV_TARGET_REFERENCE)->Apply(sizes);

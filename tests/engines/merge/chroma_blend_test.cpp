@@ -92,7 +92,8 @@ std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCu
         const double ratio = std::min(rounded(target * 1024.0f / std::max(luminance, 0.25f)), 65535);
         colour = {r, g, b};
         const int brightest = std::max({exposures[k][0], exposures[k][1], exposures[k][2]});
-        const int weight = k ? settings.stages[k - 1].weights(arithmetic)[brightest] : 256;
+        const int code = k ? settings.stages[k - 1].weights(arithmetic)[brightest] : 255;
+        const int weight = code == 255 ? 256 : code;
         if (is_whole) {
             const int light = std::nearbyint((1742 * r + 5859 * g + 591 * b) / 8192.0);
             const int bits = light <= 2 ? 0 : light <= 4 ? 1 : light <= 8 ? 2 : light <= 16 ? 3 : 4;

@@ -8,6 +8,7 @@
 #include "core/error.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_ipu.h"
+#include "pipelines/still/hdr_opencl.h"
 #include "pipelines/still/hdr_ref.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
@@ -45,10 +46,12 @@ struct EveryHdr : Hdr, testing::WithParamInterface<int> {
     EveryHdr() {
         if (GetParam() == KO_QV_TARGET_REFERENCE) target = hdr_reference(context);
         if (GetParam() == KO_QV_TARGET_IPU) target = hdr_ipu(context, {width, height});
+        if (GetParam() == KO_QV_TARGET_GPU) target = hdr_opencl(context);
     }
 };
 INSTANTIATE_TEST_SUITE_P(Target, EveryHdr,
-                         testing::Values(KO_QV_TARGET_CPU, KO_QV_TARGET_IPU, KO_QV_TARGET_REFERENCE));
+                         testing::Values(KO_QV_TARGET_CPU, KO_QV_TARGET_IPU, KO_QV_TARGET_GPU,
+                                         KO_QV_TARGET_REFERENCE));
 
 Burst shifted_bracket(double dark, double bright) {
     return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1),
@@ -297,7 +300,7 @@ TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
     }
     EXPECT_EQ(compose(burst, nullptr), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(ko_qv_hdr_uninit(nullptr), KO_QV_ERR_ARGUMENT);
-    for (const int target : {2, 3, 7, -1}) {
+    for (const int target : {3, 7, -1}) {
         ko_qv_hdr* hdr = reinterpret_cast<ko_qv_hdr*>(1);
         EXPECT_EQ(ko_qv_hdr_init(&hdr, context, width, height, nullptr, target), KO_QV_ERR_ARGUMENT);
         EXPECT_EQ(hdr, nullptr);

@@ -1,0 +1,60 @@
+#include "engines/merge/deghost_cl.h"
+
+#include "engines/merge/deghost.h"
+
+ko_qv_deghosting_cl::ko_qv_deghosting_cl(ko_qv_opencl_handler& device)
+    : device_(device),
+      find_(device, "engines/merge/deghost", "find_ghosts"),
+      amplify_(device, "engines/merge/deghost", "amplify"),
+      limit_(device, "engines/merge/deghost", "limit_ghosts"),
+      replace_(device, "engines/merge/deghost", "replace_ghosts") {}
+
+static DeghostTables tables_of(const DeghostParams& params) {
+    DeghostTables tables;
+    for (int c = 0; c < 3; ++c) {
+        std::copy_n(params.match_lut[c].data(), 256, tables.match[c]);
+        tables.white[c] = params.white[c];
+        tables.ranges[c] = params.mapped_range[c];
+    }
+    std::copy_n(params.luma_ramp.data(), 256, tables.luma_ramp);
+    std::copy_n(params.chroma_ramp.data(), 256, tables.chroma_ramp);
+    tables.white_start = params.white_start;
+    tables.joint_exclusion = params.settings.joint_exclusion;
+    return tables;
+}
+
+void ko_qv_deghosting_cl::amplify(const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
+                                  const DeviceImage<uint8_t>& to) {
+    const float of_area = 1.0f / ((2 * radius + 1) * (2 * radius + 1));
+    amplify_.run(to.size(), from.memory(), to, radius, of_area, gain, inverted ? 255 : 0);
+}
+
+void ko_qv_deghosting_cl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
+                              const DeviceNv12<uint8_t>& frame) {
+    const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
+    if (!same(size, scratch_.size()))   // the last one made
+        for (DeviceImage<uint8_t>* const map : {&luma_, &chroma_, &comparable_, &scratch_})
+            *map = {device_, size};
+    const DeghostTables record = tables_of(params);
+    const DeviceMemory tables = DeviceMemory::copy_of(device_, &record, sizeof record);
+    const std::vector<zel::Span> rows = seen_blocks(params.motion, picture);
+    const DeviceMemory seen = DeviceMemory::copy_of(device_, rows.data(), rows.size() * sizeof rows[0]);
+
+    find_.run(size, reference, frame, tables, luma_.memory(), chroma_.memory(), comparable_);
+    const DeghostSettings& settings = params.settings;
+    const struct {
+        DeviceImage<uint8_t>& map;
+        int erosion_gain, dilation_gain;
+    } maps[] = {{luma_, settings.luma_erosion_gain, settings.luma_dilation_gain},
+                {chroma_, settings.chroma_erosion_gain, settings.chroma_dilation_gain}};
+    for (const auto& [map, erosion_gain, dilation_gain] : maps) {   // as ghost_map_smooth
+        amplify(map, 1, erosion_gain, true, scratch_);
+        amplify(scratch_, 4, dilation_gain, false, map);
+        amplify(map, 4, 16, false, scratch_);
+        std::swap(map, scratch_);
+    }
+    if (settings.use_exclusion_mask) amplify(comparable_, 2, 44, false, scratch_);
+    for (const auto& [map, erosion_gain, dilation_gain] : maps)
+        limit_.run(size, map.memory(), scratch_, int{settings.use_exclusion_mask}, seen);
+    replace_.run(size, reference, tables, luma_.memory(), chroma_, frame);
+}

@@ -1,0 +1,20 @@
+// ko_qv_deghost_host on an OpenCL device
+#pragma once
+#include "core/opencl/kernel.h"
+#include "engines/merge/deghost_settings.h"
+
+class ko_qv_deghosting_cl {
+  public:
+    explicit ko_qv_deghosting_cl(ko_qv_opencl_handler& device);
+
+    void run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
+             const DeviceNv12<uint8_t>& frame);
+
+  private:
+    void amplify(const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
+                 const DeviceImage<uint8_t>& to);
+
+    ko_qv_opencl_handler& device_;
+    ko_qv_opencl_kernel find_, amplify_, limit_, replace_;
+    DeviceImage<uint8_t> luma_, chroma_, comparable_, scratch_;   // maps with a sample for each block
+};

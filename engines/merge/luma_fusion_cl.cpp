@@ -1,0 +1,59 @@
+#include "engines/merge/luma_fusion_cl.h"
+
+#include "engines/registration/pyramid.h"
+
+ko_qv_luma_blend_cl::ko_qv_luma_blend_cl(ko_qv_opencl_handler& device)
+    : device_(device),
+      reduce_(device, "engines/merge/luma_fusion", "reduce"),
+      fuse_(device, "engines/merge/luma_fusion", "fuse") {}
+
+namespace {
+struct Level {
+    Level(const DeviceMemory& memory, DevicePlane plane) : memory(memory.get()), plane(plane) {}
+    template <class Sample> Level(const DeviceImage<Sample>& image) : Level(image.memory(), image.plane()) {}
+    cl_mem memory;
+    DevicePlane plane;
+};
+}
+
+void ko_qv_luma_blend_cl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const uint8_t>& middle,
+                              const DeviceImage<uint8_t>& bright, const LumaBlendSettings& settings,
+                              const DeviceImage<uint8_t>& out) {
+    const PyramidLayout layout =
+        pyramid_layout(out.size(), ko_qv_pyr_get_depth(out.size()), PyramidPlacement::side_by_side);
+    if (!same(picture_, out.size()))
+        for (DeviceImage<uint8_t>& pyramid : pyramids_)
+            pyramid = {device_, {std::max(layout.buffer.width, 1), std::max(layout.buffer.height, 1)}};
+    picture_ = out.size();
+
+    std::vector<Level> levels[] = {{dark}, {middle}, {bright}, {out}};
+    for (int i = 0; i < 4; ++i)
+        for (const ZelRect& rect : layout.levels) {
+            const int stride = pyramids_[i].plane().stride;
+            const Level level(pyramids_[i].memory(),
+                              {rect.y * stride + rect.x, rect.width, rect.height, stride});
+            const Level larger = levels[i].back();
+            if (i < 3)
+                reduce_.run({rect.width, rect.height}, larger.memory, larger.plane, level.memory,
+                            level.plane);
+            levels[i].push_back(level);
+        }
+
+    const ExposureWeights weights(settings);
+    const DeviceMemory of_dark = DeviceMemory::copy_of(device_, &weights.dark, sizeof weights.dark),
+                       of_middle = DeviceMemory::copy_of(device_, &weights.middle, sizeof weights.middle);
+    const float of_black = 1.0f / std::max(8191 - weights.middle[0], 1);
+    const int smallest = layout.levels.size();
+    for (int i = smallest; i >= 0; --i) {
+        const DevicePlane plane = levels[3][i].plane;
+        // The smallest level is brightness, not detail.
+        const bool is_sharpened = i < std::min(settings.sharpen_levels, smallest);
+        const int gain = 16 + (is_sharpened ? settings.sharpness : 0);
+        const int below = std::min(i + 1, smallest);
+        const DevicePlane plane_below = i < smallest ? levels[3][below].plane : DevicePlane{};
+        fuse_.run({(plane.width + 1) / 2, plane.height}, levels[0][i].memory, levels[0][i].plane,
+                  levels[1][i].memory, levels[1][i].plane, levels[2][i].memory, levels[2][i].plane,
+                  levels[0][below].memory, levels[1][below].memory, levels[2][below].memory, plane_below,
+                  levels[3][below].memory, of_dark, of_middle, gain, of_black, levels[3][i].memory, plane);
+    }
+}

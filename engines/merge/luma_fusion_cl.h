@@ -1,0 +1,24 @@
+// ko_qv_luma_processing_host on an OpenCL device
+#pragma once
+#include <span>
+
+#include "core/opencl/kernel.h"
+#include "engines/merge/luma_fusion.h"
+
+class ko_qv_luma_blend_cl {
+  public:
+    explicit ko_qv_luma_blend_cl(ko_qv_opencl_handler& device);
+
+    void run(const DeviceImage<uint8_t>& dark, const DeviceImage<const uint8_t>& middle,
+             const DeviceImage<uint8_t>& bright, const LumaBlendSettings& settings,
+             const DeviceImage<uint8_t>& out);
+
+    // Of the three exposures of the last run, without the exposures themselves
+    std::span<const DeviceImage<uint8_t>, 3> pyramids() const { return std::span(pyramids_).first<3>(); }
+
+  private:
+    ko_qv_opencl_handler& device_;
+    ko_qv_opencl_kernel reduce_, fuse_;
+    ZelSize picture_{};
+    DeviceImage<uint8_t> pyramids_[4];   // the last one for the result
+};
