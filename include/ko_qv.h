@@ -30,7 +30,8 @@ typedef int32_t ko_qv_err;
 enum {
     KO_QV_ERR_NONE = 0,
     KO_QV_ERR_INTERNAL = 2, /* a fault inside the library */
-    KO_QV_ERR_NOMEMORY = 4, /* memory ran out; the output is of no use */
+    KO_QV_ERR_NOMEMORY = 4, /* memory ran out. ULL compose: the output shows the reference frame, else nothing
+                               was written */
     KO_QV_ERR_DATA = 8,     /* the frames do not fit each other; nothing was written */
     KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame */
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */

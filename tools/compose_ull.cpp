@@ -73,7 +73,7 @@ int compose_ull(const Options& options) {
         tuning = default_tuning(128);
     Ull ull(session, burst, tuning, target, o.gain);
     const ko_qv_err status = timed(o, [&] { return ull.compose(); });
-    write_pictures(o, *burst.out, burst.frames[0]);
+    write_pictures(o, status, *burst.out, burst.frames[0]);
     if (!o.pictures.empty()) return status ? 1 : 0;
 
     if (!o.out.empty()) write_png(o.out + "/truth.png", from_nv12(truth.frames[0]));

@@ -54,7 +54,9 @@ struct Session {
 int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places);
 // Composes as often as asked for, and prints the status and the median time.
 ko_qv_err timed(const Options& options, const std::function<ko_qv_err()>& compose);
-void write_pictures(const Options& options, const ko_frame& composed, const ko_frame& reference);
+// Nothing where the library refused the frames, and wrote nothing itself.
+void write_pictures(const Options& options, ko_qv_err status, const ko_frame& composed,
+                    const ko_frame& reference);
 
 // Return what main returns.
 int compose_ull(const Options& options);

@@ -98,7 +98,7 @@ Grid<uint16_t> fine_detail_gain(const Grid<int16_t>& detail, const ko_qv_sce_set
     Grid<uint16_t> gains(detail.samples->size(), 0);
     gains.margin = detail.margin;
     parallel_for(detail.samples->height, [&](int y) {
-        fine_gain_row(detail.plane(), y, most_variance, factor, gains.samples->row(y));
+        may_throw(fine_gain_row)(detail.plane(), y, most_variance, factor, gains.samples->row(y));
     });
     return gains;
 }
@@ -224,9 +224,9 @@ void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
         uint8_t* const row = picture.luma.row(2 * pair);
         const std::vector<uint8_t> before(row, row + width);
         for (int y = 2 * pair; y < std::min(2 * pair + 2, height); ++y)
-            enhance_row(layers, curve, y, picture.luma.row(y), width);
+            may_throw(enhance_row)(layers, curve, y, picture.luma.row(y), width);
         if (pair < picture.chroma.height)
-            saturate(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
-                     picture.chroma.width / 2);
+            may_throw(saturate)(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
+                                picture.chroma.width / 2);
     });
 }

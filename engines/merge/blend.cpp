@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/image.h"
+#include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
@@ -19,6 +20,8 @@ BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
 namespace {
 using Blocks = Image<float>;   // one sample for each block
 using BlockMap = Image<uint8_t>;
+
+constexpr float temporal_strength = 0.15f;   // of what later filters may do where many frames were blended
 
 // All frames but the base were warped, which rounds down. A sample stands for half a level more on average:
 // without it, pictures get darker and greener, and flat areas seem to have changed at low gains.
@@ -51,25 +54,32 @@ ALSO_FOR_AVX2 void find_block_luma(Plane<const uint8_t> luma, int row, Plane<flo
     }
 }
 
-// Combines each sample with its neighbours up to `radius` away, along columns and then along rows.
-template <class Sample, class Combine>
-ALSO_FOR_AVX2 Image<Sample> spread(Plane<const Sample> src, int radius, const Combine& combine) {
-    Image<Sample> out(src.size());
-    std::vector<Sample> padded(src.width + 2 * radius);
-    Sample* const down = padded.data() + radius;
+// `padded` has room for a row and `radius` samples on both sides of it.
+template <class Sample, class Combine> ALSO_FOR_AVX2 void spread(Plane<const Sample> src, int radius,
+                                                                 const Combine& combine, Sample* padded,
+                                                                 Plane<Sample> out) {
+    Sample* const down = padded + radius;
     for (int y = 0; y < src.height; ++y) {
         std::copy_n(src.nearest_row(y - radius), src.width, down);
         for (int k = 1 - radius; k <= radius; ++k) {
             const Sample* const row = src.nearest_row(y + k);
             for (int x = 0; x < src.width; ++x) down[x] = combine(down[x], row[x]);
         }
-        std::fill_n(padded.data(), radius, down[0]);
+        std::fill_n(padded, radius, down[0]);
         std::fill_n(down + src.width, radius, down[src.width - 1]);
-        Sample* const to = out->row(y);
-        std::copy_n(padded.data(), src.width, to);
+        Sample* const to = out.row(y);
+        std::copy_n(padded, src.width, to);
         for (int k = 1; k <= 2 * radius; ++k)
             for (int x = 0; x < src.width; ++x) to[x] = combine(to[x], padded[x + k]);
     }
+}
+
+// Combines each sample with its neighbours up to `radius` away, along columns and then along rows.
+template <class Sample, class Combine>
+Image<Sample> spread(Plane<const Sample> src, int radius, const Combine& combine) {
+    Image<Sample> out(src.size());
+    std::vector<Sample> padded(src.width + 2 * radius);
+    spread<Sample>(src, radius, combine, padded.data(), out);
     return out;
 }
 
@@ -159,7 +169,8 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     std::vector<Blocks> luma;
     for (const Frame& frame : frames) {
         luma.emplace_back(blocks_of(frame.luma.size()));
-        parallel_for(luma.back()->height, [&](int row) { find_block_luma(frame.luma, row, luma.back()); });
+        parallel_for(luma.back()->height,
+                     [&](int row) { may_throw(find_block_luma)(frame.luma, row, luma.back()); });
     }
     const float noise = std::max(
         settings.noise_threshold * 2 * settings.noise_variance / (blend_block * blend_block), 1e-12f);
@@ -179,11 +190,10 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     });
 
     for_each_sample(variance, [&](int x, int y) {
-        constexpr float strength = 0.15f;   // of what later filters may do where many frames were blended
         float sum = 1;
         for (size_t i = 1; i < frames.size(); ++i)
             sum += static_cast<float>(weights[i]->row(y)[x]) / weight_one;
-        return settings.noise_variance / ((strength * sum + (1 - strength)) * sum);
+        return settings.noise_variance / ((temporal_strength * sum + (1 - temporal_strength)) * sum);
     });
 
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, const Sampling& sampling,
@@ -194,10 +204,25 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
             for (size_t i = 1; i < frames.size(); ++i)
                 others.push_back({(frames[i].*plane).row(y), weights[i]->nearest_row(position / steps - 1),
                                   weights[i]->nearest_row(position / steps)});
-            blend_row((frames[0].*plane).row(y), 256 * weight_one, others, position % steps * 16 / steps,
-                      sampling, variance.width, to.row(y), to.width);
+            may_throw(blend_row)((frames[0].*plane).row(y), 256 * weight_one, others,
+                                 position % steps * 16 / steps, sampling, variance.width, to.row(y),
+                                 to.width);
         });
     };
     blend_rows(&Nv12<const uint8_t>::luma, luma_sampling, out.luma);
     blend_rows(&Nv12<const uint8_t>::chroma, chroma_sampling, out.chroma);
+}
+
+void log_wfb_settings(const BlendSettings& s) {
+    log_settings("KO_QV_WFB", {{"base_frame", 0},
+                               {"downscale_ratio", blend_block},
+                               {"noise_threshold", s.noise_threshold},
+                               {"shift_threshold", s.shift_threshold},
+                               {"shift_threshold_width", 3},
+                               {"median_width", 3},
+                               {"min_width", 9},
+                               {"max_width", 7},
+                               {"box_width", 3},
+                               {"noise_variance", s.noise_variance},
+                               {"temporal_nr_strength", temporal_strength}});
 }

@@ -14,6 +14,8 @@ struct BlendSettings {
     BlendSettings(int deghost_strength, const SensorNoise& noise);
 };
 
+void log_wfb_settings(const BlendSettings& settings);
+
 inline constexpr int blend_block = 8;
 inline ZelSize blocks_of(ZelSize picture) {
     return {(picture.width + blend_block - 1) / blend_block,

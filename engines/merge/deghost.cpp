@@ -88,7 +88,7 @@ static void take(Nv12<const uint8_t> reference, const DeghostParams& params, Ari
                     store_blocks(out, matched, first, 0);
                     has_ghosts = true;
                 }
-            if (has_ghosts) blend_rows(matched, weights, row, frame);
+            if (has_ghosts) may_throw(blend_rows)(matched, weights, row, frame);
         }
     });
 }

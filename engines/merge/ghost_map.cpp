@@ -16,13 +16,14 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
 }
 
 ALSO_FOR_AVX2 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
-    const int16_t white_start = params.white_start;
+    const uint8_t white_start = params.white_start;
     uint8_t white_share[4][blocks_at_once], any = 0;   // in sixteenths
     for (int pixel = 0; pixel < 4; ++pixel)
         for (int i = 0; i < blocks_at_once; ++i) {
             const auto level = [&](int c) { return reference.c[c][pixel][i]; };
-            const int16_t least = std::min({level(0), level(1), level(2)});
-            white_share[pixel][i] = std::clamp<int16_t>(least - white_start, 0, 16);
+            const uint8_t least = std::min(std::min(level(0), level(1)), level(2));
+            const uint8_t above = std::max(least, white_start) - white_start;
+            white_share[pixel][i] = std::min<uint8_t>(above, 16);
             any |= white_share[pixel][i];
         }
     for (int c = 0; c < 3; ++c) look_up(params.match_lut[c], reference.c[c], reference.c[c]);
@@ -70,13 +71,14 @@ ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint
     Means above, below;   // 0 or -1
     int16_t all_below = -1;
     for (int c = 0; c < 3; ++c) {
-        const auto [low, high, dark, bright] = params.mapped_range[c];
+        const int16_t low = params.mapped_range[c].low, high = params.mapped_range[c].high,
+                      dark = params.mapped_range[c].dark;
         for (int i = 0; i < blocks_at_once; ++i) {
             above[c][i] = -(std::max(seen[c][i], matched[c][i]) >= low);
             below[c][i] = -(std::min(seen[c][i], matched[c][i]) < high);
             all_below &= below[c][i];
             // One dark level of the reference stands for many of a brighter frame.
-            const int16_t margin = std::max(dark - matched[c][i], 0) >> 2;
+            const int16_t margin = (std::max(dark, matched[c][i]) - matched[c][i]) >> 2;
             differences[c][i] =
                 beyond(-margin, margin, matched[c][i] - seen[c][i]) & above[c][i] & below[c][i];
         }
@@ -135,7 +137,8 @@ ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, u
 
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
                          Plane<uint8_t> dst) {
-    parallel_for(dst.height, [&](int y) { box_row(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
+    parallel_for(dst.height,
+                 [&](int y) { may_throw(box_row)(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
 }
 
 void ghost_map_smooth(int erosion_gain, int dilation_gain, Arithmetic arithmetic, Image<uint8_t>& map,

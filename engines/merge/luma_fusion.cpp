@@ -46,7 +46,8 @@ std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture,
     for (Image<uint8_t>& level : levels) {
         const Plane<const uint8_t> larger = pyramid.back();
         level = Image<uint8_t>({half_up(larger.width), half_up(larger.height)});
-        parallel_for(level->height, [&](int y) { reduce_row(larger, y, arithmetic, level->row(y)); });
+        parallel_for(level->height,
+                     [&](int y) { may_throw(reduce_row)(larger, y, arithmetic, level->row(y)); });
         pyramid.push_back(level);
     }
     return pyramid;

@@ -10,6 +10,7 @@
 #include "core/dump.h"
 #include "core/plane_filter.h"
 #include "core/tiles.h"
+#include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"
 #include "engines/merge/blend.h"
 #include "platform/parallel.h"
@@ -17,12 +18,13 @@
 namespace {
 constexpr int one = 8192;               // a weight of 1
 constexpr int only_blend = 128;         // in ghost maps, where 0 stands for the first frame alone
-using Blocks = Plane<const uint16_t>;   // one sample for each
+using Blocks = Plane<const uint16_t>;   // a sample for each 8x8 pixels
 
 // Adds the mean squared difference of each block in a row, with one more pixel above and to the left. In
 // colours, two samples lie together, and their squares add up. Samples may lack half a level.
-template <int together> void add_difference(Plane<const uint8_t> reference, Plane<const uint8_t> frame,
-                                            int row, int lacking, std::vector<double>& differences) {
+template <int together> ALSO_FOR_AVX2 void add_difference(Plane<const uint8_t> reference,
+                                                          Plane<const uint8_t> frame, int row, int lacking,
+                                                          std::vector<double>& differences) {
     constexpr int side = blend_block / together;
     std::vector<int> columns(differences.size() * blend_block + together);   // in quarters
     int* const column = columns.data() + together;
@@ -99,37 +101,30 @@ Grid<uint16_t> grid_of(Blocks blocks) {
     return grid;
 }
 
-// Where samples lack half a level, as warps round down, it is added: without it, pictures get darker and
-// greener. `sums` are in halves.
+// Mixes a row of the blend into `out`, where it finds the smoothed first frame. Weights are enlarged 8 times
+// for luma, and 4 times for colours, of which two samples lie together.
 template <int together>
-void add_weighted(const uint8_t* samples, int lacking, const uint16_t* weights, int* sums, int columns) {
-    for (int x = 0; x < columns; ++x)
-        for (int i = 0; i < together; ++i) {
-            const int16_t sample = 2 * samples[x * together + i] + lacking, weight = weights[x];
-            sums[x * together + i] += sample * weight;
-        }
-}
-
-// Mixes the blend into `out`, where it finds the smoothed first frame. The weights are enlarged 2^scale
-// times: luma's 8 times, and those of colours, which lie together in twos, 4 times.
-template <int scale> void blend_plane(std::span<const Frame> frames, Plane<const uint8_t> Frame::*plane,
-                                      std::span<const Grid<uint16_t>> weights, const Grid<uint16_t>& ghosts,
-                                      bool are_warped, Plane<uint8_t> out) {
-    constexpr int together = 8 >> scale;
-    parallel_for(out.height, [&](int y) {
-        const int columns = out.width / together;
-        std::vector<uint16_t> enlarged(out.width);
-        std::vector<int> sums(out.width);
-        for (size_t i = 0; i < frames.size(); ++i) {
-            enlarge_row<scale>(weights[i], y, columns, enlarged.data());
-            add_weighted<together>((frames[i].*plane).row(y), i && are_warped, enlarged.data(), sums.data(),
-                                   columns);
-        }
-        enlarge_row<3>(ghosts, y * together, out.width, enlarged.data());
-        uint8_t* const to = out.row(y);
-        for (int x = 0; x < out.width; ++x)
-            to[x] = blended<7>(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together]);
-    });
+ALSO_FOR_AVX2 void blend_row(std::span<const Frame> frames, Plane<const uint8_t> Frame::*plane,
+                             std::span<const Grid<uint16_t>> weights, const Grid<uint16_t>& ghosts,
+                             bool are_warped, int y, Plane<uint8_t> out) {
+    const int columns = out.width / together;
+    std::vector<uint16_t> enlarged(out.width);
+    std::vector<int> sums(out.width);   // in halves
+    for (size_t i = 0; i < frames.size(); ++i) {
+        enlarge_row<together == 1 ? 3 : 2>(weights[i], y, columns, enlarged.data());
+        // Warps round down: without the half level that they take, pictures get darker and greener.
+        const int lacking = i && are_warped;
+        const uint8_t* const samples = (frames[i].*plane).row(y);
+        for (int x = 0; x < columns; ++x)
+            for (int k = 0; k < together; ++k) {
+                const int16_t sample = 2 * samples[x * together + k] + lacking, weight = enlarged[x];
+                sums[x * together + k] += sample * weight;
+            }
+    }
+    enlarge_row<3>(ghosts, y * together, out.width, enlarged.data());
+    uint8_t* const to = out.row(y);
+    for (int x = 0; x < out.width; ++x)
+        to[x] = blended<7>(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together]);
 }
 
 void smooth(int epsilon, Plane<const uint8_t> from, Plane<uint8_t> to) {
@@ -145,8 +140,11 @@ void ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s, Nv12<uint8
     for (const Image<uint16_t>& plane : weights) grids.push_back(grid_of(plane));
     const auto blend_without = [&](const Image<uint16_t>& ghosts) {
         const Grid<uint16_t> grid = grid_of(ghosts);
-        blend_plane<3>(frames, &Frame::luma, grids, grid, s.are_warped, out.luma);
-        blend_plane<2>(frames, &Frame::chroma, grids, grid, s.are_warped, out.chroma);
+        parallel_for(out.luma.height, [&](int y) {
+            blend_row<1>(frames, &Frame::luma, grids, grid, s.are_warped, y, out.luma);
+            if (y < out.chroma.height)
+                blend_row<2>(frames, &Frame::chroma, grids, grid, s.are_warped, y, out.chroma);
+        });
     };
     const Image<uint16_t> ghosts = ghost_map(weights[0], s.ghost_ratio, s);
     if (ko_qv_log_get_dump_mask()) {

@@ -6,6 +6,7 @@
 
 #include "core/convert.h"
 #include "core/error.h"
+#include "core/timer.h"
 #include "platform/parallel.h"
 
 bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const View<uint8_t>& dst) {
@@ -15,15 +16,25 @@ bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const 
 }
 
 std::vector<Nv12Image> put_onto_first(std::vector<Frame>& burst) {
-    const Pyramid reference = reference_pyramid(burst[0].luma);
+    const int count = static_cast<int>(burst.size()) - 1;
     std::vector<Nv12Image> warped;
-    while (warped.size() + 1 < burst.size()) warped.emplace_back(burst[0].luma.size());
-    std::vector<uint8_t> usable(warped.size());
-    parallel_for(static_cast<int>(warped.size()),
-                 [&](int i) { usable[i] = put_onto(reference, burst[i + 1], warped[i]); });
+    for (int i = 0; i < count; ++i) warped.emplace_back(burst[0].luma.size());
+    const Pyramid reference = [&] {
+        const StepTimer step("Multires");
+        return reference_pyramid(burst[0].luma);
+    }();
+    std::vector<GlobalMotion> motions(count);
+    {
+        const StepTimer step("AlignEst", 1);
+        parallel_for(count, [&](int i) { motions[i] = ko_qv_global_me(reference, burst[i + 1].luma); });
+    }
+    const StepTimer step("Warping", 2);
+    parallel_for(count, [&](int i) {
+        if (!motions[i].exceeds_envelope) ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
+    });
     burst.resize(1);
-    for (size_t i = 0; i < warped.size(); ++i)
-        if (usable[i]) burst.push_back(warped[i]);
+    for (int i = 0; i < count; ++i)
+        if (!motions[i].exceeds_envelope) burst.push_back(warped[i]);
     return warped;
 }
 

@@ -22,6 +22,7 @@ struct ko_qv_hdr {
     void compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
                  Nv12<uint8_t> picture) const;
 
+    const char* step_tag = "KO_QV_HDR_CPU";   // in the log
     const bool bypass;
     const int most_columns;   // of a picture
 

@@ -5,6 +5,7 @@
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_host.h"
+#include "pipelines/still/hdr_dump.h"
 #include "platform/parallel.h"
 
 HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmetic)
@@ -20,6 +21,7 @@ std::array<Histogram, 3> luma_histograms(const Bracket& pictures) {
 }
 
 std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
+    if (is_on(dump_input)) log_pyramids(frames_, histograms);
     std::array<GlobalMotion, 2> motions;
     {
         const StepTimer step("Multires+alignment", 2);

@@ -1,6 +1,6 @@
 #include "pipelines/still/ull.h"
 
-#include <vector>
+#include <array>
 
 #include "core/configuration.h"
 #include "core/convert.h"
@@ -70,6 +70,7 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(config, "ULL configuration not set.");
         require(out && out_postview && frames && postviews, "NULL pointer passed as function argument.");
         require(count >= 1 && count <= 10, "A burst has 1 to 10 frames.");
+        log_frames(tag, "ULL", ull, *out, *out_postview, frames, postviews, count);
         const float gain = config->gain_factor_1 * config->gain_factor_2;
         require(gain >= 0, "The total gain is negative or no number.");
         LOG_INFO(tag, "ULL: total_gain = %f", gain);
@@ -78,12 +79,13 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
         require(small.luma.width <= ull->size.width && small.luma.height <= ull->size.height,
                 "The postviews are larger than the frames.");
-        std::vector<Frame> inputs, small_inputs;
+        std::array<Frame, 10> input_room, small_room;   // the first frame is at hand even without memory
+        const std::span inputs(input_room.data(), count), small_inputs(small_room.data(), count);
         for (int i = 0; i < count; ++i) {
-            inputs.push_back(nv12_view(frames[i]));
+            inputs[i] = nv12_view(frames[i]);
             require(same(inputs[i].luma.size(), ull->size),
                     "All input and output frames should be of the same dimensions");
-            small_inputs.push_back(nv12_view(postviews[i]));
+            small_inputs[i] = nv12_view(postviews[i]);
             require(same(small_inputs[i].luma.size(), small.luma.size()),
                     "All input and output post-view frames should be of the same dimensions");
         }
@@ -95,11 +97,11 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
 
         ko_qv_err status = KO_QV_ERR_NONE;
         if (ull->version)
-            status = guarded(
-                tag, [&] { ull->version->compose(inputs, *config, picture); }, "ko_qv_ull_compose");
-        if (ull->version && !status) {
-            scale(picture, small, ull->version->to_postview);
-        } else {
+            status = guarded(tag, [&] {
+                ull->version->compose(inputs, *config, picture);
+                scale(picture, small, ull->version->to_postview);
+            });
+        if (!ull->version || status) {
             LOG_INFO(tag, "Bypassing ULL.");
             copy(inputs[0], picture);
             copy(small_inputs[0], small);

@@ -17,7 +17,7 @@ static constexpr uint32_t dump_with_config = 0x4000;   // the frames and the pic
 
 UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container) {
     UllTuning t = ull_tuning_from(container, ull_v1_defaults);
-    if (t.level == 1) {   // the noise strengths alone are tuned
+    if (t.level == 1) {   // tunes the first three strengths alone
         t.enhancement_strength = ull_v1_defaults.enhancement_strength;
         t.noise_dev_slope = ull_v1_defaults.noise_dev_slope;
         t.noise_dev_offset = ull_v1_defaults.noise_dev_offset;
@@ -68,19 +68,21 @@ static void post_filter(const UllV1Settings& s, Nv12<uint8_t> picture) {
                    [&](auto from, auto to) { ko_qv_guided_filter_tiled(s.pf_chroma, from, to); });
 }
 
+static void enhance(const UllV1Settings& s, Nv12<uint8_t> picture) { ko_qv_sce(s.sce, picture); }
+
+// In the whole numbers of the image-processing unit
+static void enhance_as_unit(const UllV1Settings& s, Nv12<uint8_t> picture) {
+    const Nv12Image before(picture.luma.size());
+    copy(picture, before);
+    ko_qv_sce_ipu_ref(s.sce, before, picture);
+}
+
 void ko_qv_ull_v1_sce_stage(const UllV1Settings& s, Nv12<uint8_t> picture) {
     static constexpr struct {
         int sce_mode;
         const char* name;
         void (*process)(const UllV1Settings&, Nv12<uint8_t>);
-    } stages[] = {
-        {1, "PF", post_filter},
-        {2, "SCE", [](const UllV1Settings& s, Nv12<uint8_t> picture) { ko_qv_sce(s.sce, picture); }},
-        {3, "SCE", [](const UllV1Settings& s, Nv12<uint8_t> picture) {
-             const Nv12Image before(picture.luma.size());
-             copy(picture, before);
-             ko_qv_sce_ipu_ref(s.sce, before, picture);
-         }}};
+    } stages[] = {{1, "PF", post_filter}, {2, "SCE", enhance}, {3, "SCE", enhance_as_unit}};
     for (const auto& [sce_mode, name, process] : stages) {
         if (sce_mode != s.sce_mode) continue;
         const StepTimer step(name);

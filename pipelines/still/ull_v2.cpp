@@ -49,18 +49,23 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     if (dumps) ko_qv_log_ko_frame("INPUT_WARPED", composition->burst());
     {
         const StepTimer step("WFB", 2);
-        composition->blend(BlendSettings(tuning_.deghost_strength, noise));
+        const BlendSettings settings(tuning_.deghost_strength, noise);
+        log_wfb_settings(settings);
+        composition->blend(settings);
     }
     if (dumps) ko_qv_log_ko_frame("WFB_OUT", {composition->picture()});
     {
         const StepTimer step("SFNR-Y", 3);
-        composition->denoise_luma(DenoiseLumaSettings(tuning_.luma_nr_strength));
+        const DenoiseLumaSettings settings(tuning_.luma_nr_strength);
+        log_sfnr_luma_settings(settings);
+        composition->denoise_luma(settings);
     }
     if (dumps) ko_qv_log_ko_frame("SFNR_Y_OUT", {composition->picture()});
     {
         const StepTimer step("SFNR-UV", 4);
-        composition->denoise_chroma(
-            DenoiseChromaSettings(tuning_.chroma_nr_strength, tuning_.enhancement_strength, noise));
+        const DenoiseChromaSettings settings(tuning_.chroma_nr_strength, tuning_.enhancement_strength, noise);
+        log_sfnr_chroma_settings(settings);
+        composition->denoise_chroma(settings);
     }
     if (dumps) ko_qv_log_ko_frame("SFNR_UV_OUT", {composition->picture()});
     composition->finish();

@@ -44,7 +44,12 @@ double enlarged(const Floats& blocks, int factor, int x, int y) {
 Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
     const ZelSize size = frames[0].luma.size();
     const auto blocks = [&](const auto& formula) {
-        return floats_of((size.width + 7) / 8, (size.height + 7) / 8, formula);
+        Floats plane{(size.width + 7) / 8, (size.height + 7) / 8, {}};
+        plane.samples.resize(plane.width * plane.height);
+        parallel_for(plane.height, [&](int y) {
+            for (int x = 0; x < plane.width; ++x) plane.samples[y * plane.width + x] = formula(x, y);
+        });
+        return plane;
     };
     const auto lacking = [&](size_t i) { return i && s.are_warped ? 0.5 : 0; };
     const double strictness =

@@ -126,7 +126,11 @@ TEST_F(Vhdr, AllTargetsWriteTheSameBytesAndNoOthers) {
         std::memcpy(packed.end() - 4266, &config, 4266);
 
         std::vector<uint8_t> expected;
-        for (const int target : targets) {
+        // A device that works as a processor, then as a GPU
+        for (const auto& [target, at_once] : {std::pair{KO_QV_TARGET_REFERENCE_V2, 64},
+                                              {KO_QV_TARGET_GPU_V2, 64},
+                                              {KO_QV_TARGET_GPU_V2, 1}}) {
+            opencl_device(*context)->samples_at_once = at_once;
             EdgeFrame out(ko_frame_format_yuv420_16, c.width, c.height, stride, 2);
             const ko_frame frames[] = {exposures[0].frame, exposures[1].frame};
             ASSERT_EQ(ko_qv_vhdr_v2_compose(pipeline(c.width, c.height, target).get(), &out.frame, frames,
@@ -135,7 +139,7 @@ TEST_F(Vhdr, AllTargetsWriteTheSameBytesAndNoOthers) {
                 << c.name;
             const std::vector<uint8_t> written = samples(out.frame);
             if (expected.empty()) expected = written;
-            EXPECT_EQ(written, expected) << c.name;
+            EXPECT_EQ(written, expected) << c.name << ", " << at_once << " samples at once";
             for (const Plane<uint8_t>& plane : view_of(out.frame).planes)
                 for (int y = 0; y < plane.height; ++y) std::memset(plane.row(y), 0xAA, plane.width);
             EXPECT_EQ(std::count(out.memory.begin(), out.memory.end(), 0xAA),
