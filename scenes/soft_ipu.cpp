@@ -14,6 +14,7 @@
 #include "engines/registration/warp_ref.h"
 #include "pipelines/still/ipu/parameters.h"
 #include "platform/memory.h"
+#include "platform/parallel.h"
 #include "zel/core/cpu.h"
 
 namespace {
@@ -70,14 +71,14 @@ class Memory {
 
 void make_pyramids(const Memory& memory, const PyramidParameters& p,
                    const PyramidParameters::Tables& tables) {
-    for (uint32_t i = 0; i < p.count; ++i) {
+    parallel_for(p.count, [&](int i) {
         std::array<uint8_t, 256> tones;
         tables.tones[i].read(tones);
         const int stride = p.picture.stride, rows = p.picture.rows();
         const Plane<uint8_t> pyramid{memory.at(p.pyramids[i], uint64_t(stride) * rows), stride, rows, stride};
         ko_qv_build_multires_pyramid(memory.picture(p.pictures[i], p.picture).luma, p.levels, pyramid,
                                      &tones);
-    }
+    });
 }
 
 void warp(const Memory& memory, const WarpingParameters& p, const WarpingParameters::Tables&) {
@@ -94,7 +95,7 @@ void warp(const Memory& memory, const WarpingParameters& p, const WarpingParamet
 
 void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
                    const DeghostingParameters::Tables& tables) {
-    for (uint32_t i = 0; i < p.count; ++i) {
+    parallel_for(p.count, [&](int i) {
         // Gains were divided by the area of their windows, and rounded down.
         const auto gain = [](uint32_t divided, int area, int scale) -> uint8_t {
             return (divided * area + scale - 1) / scale;
@@ -123,7 +124,7 @@ void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
         copy(memory.picture(p.pictures[i], p.picture), result);
         ko_qv_deghost_host(memory.picture(p.reference[i], p.picture), params, Arithmetic::whole_numbers,
                            result);
-    }
+    });
 }
 
 void fuse_luma(const Memory& memory, const LumaParameters& p, const LumaParameters::Tables& tables) {

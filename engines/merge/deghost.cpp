@@ -85,13 +85,15 @@ static void take(Nv12<const uint8_t> reference, const DeghostParams& params, Ari
     parallel_for_bands(weights.luma.height, band, [&](int begin, int end) {
         const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
         for (int row = begin; row < end; ++row) {
+            bool has_ghosts = false;
             for (int first = 0; first < weights.luma.width; first += blocks_at_once)
                 if (shows_ghosts(weights, first, row)) {
                     YuvBlocks out;
                     to_yuv(matched_blocks(reference, params, arithmetic, first, row), arithmetic, out);
                     store_blocks(out, matched, first, 0);
+                    has_ghosts = true;
                 }
-            may_throw(blend_rows)(matched, weights, row, frame);
+            if (has_ghosts) may_throw(blend_rows)(matched, weights, row, frame);
         }
     });
 }

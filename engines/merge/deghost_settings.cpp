@@ -157,3 +157,14 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
         for (int k = 0; k < length; ++k) levels[255 - k] = static_cast<uint8_t>(white - step * k);
     }
 }
+
+DeghostParams by_tables_alone(DeghostParams params) {
+    for (int channel = 0; channel < 3; ++channel)
+        for (int level = params.white_start; level < 256; ++level) {
+            uint8_t& match = params.match_lut[channel][level];
+            const int share = std::min(level - params.white_start, 16);
+            match = rounded<4>(match * (16 - share) + params.white[channel] * share);
+        }
+    params.white_start = 255;
+    return params;
+}

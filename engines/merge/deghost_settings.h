@@ -50,3 +50,5 @@ struct DeghostParams {
     GhostRange mapped_range[3];
     std::array<uint8_t, 256> luma_ramp, chroma_ramp;   // from differences to weights
 };
+// For those who match each channel by its table alone: the way to white becomes a part of the tables.
+DeghostParams by_tables_alone(DeghostParams params);

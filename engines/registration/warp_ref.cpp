@@ -11,11 +11,12 @@ void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode,
     const Picture source(Layout::yuv420, frame.luma.size()), warped(Layout::yuv420, frame.luma.size());
     convert(frame, source);
     const BorderedPicture padded = ko_frame_yuv420_copy_with_border(source, zelBorderReplicate);
-    for (int i = 0; i < 3; ++i)
+    parallel_for(3, [&](int i) {
         if (mode == 2)
             warp_plane_gdc_v2(padded.picture->planes[i], grid, i > 0, warped->planes[i]);
         else
             warp_plane_gdc_v1(padded.picture->planes[i], grid, i > 0, warped->planes[i]);
+    });
     convert(warped, dst);
 }
 

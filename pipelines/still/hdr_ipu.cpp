@@ -5,8 +5,8 @@
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"
 #include "pipelines/still/hdr_cpu.h"
-#include "pipelines/still/hdr_dump.h"
 #include "pipelines/still/ipu/parameters.h"
+#include "platform/parallel.h"
 
 namespace {
 // What one picture leaves for the next one of its size: programs, and memory that several steps use in turn
@@ -131,11 +131,10 @@ void HdrIpu::finish_warping() {
 
 void HdrIpu::deghost(const std::array<DeghostParams, 2>& known) {
     finish_warping();
-    std::array<DeghostParams, 2> params = known;
-    for (int i = 0; i < 2; ++i) {
-        params[i].white_start = 255;   // the program knows no colour of white
+    const std::array params{by_tables_alone(known[0]), by_tables_alone(known[1])};
+    parallel_for(2, [&](int i) {   // the program doesn't know how the frames moved
         replace_unseen(frames_[1], params[i], Arithmetic::whole_numbers, at(unit_.exposures[i]));
-    }
+    });
     const IpuMemory* const results = unit_.scratch;
     DeghostingParameters& p = unit_.deghosting.parameters() = {};
     p.picture = unit_.geometry;

@@ -9,7 +9,10 @@ struct IpuGeometry {
 
     IpuGeometry() = default;
     explicit IpuGeometry(ZelSize size)
-        : width(size.width), height(size.height), stride(round_up(size.width, 64)) {}
+        : width(size.width), height(size.height), stride(round_up(int64_t{size.width}, 64)) {
+        require(size.width > 0 && size.height > 0 && (int64_t{stride} * size.height) * 3 / 2 <= INT32_MAX,
+                "The image-processing unit has no pictures of this size.");
+    }
     uint32_t rows() const { return height + height / 2; }   // of luma and colours
     Nv12<uint8_t> at(void* block) const {
         return nv12_view({block, 0, int(width), int(height), ko_frame_format_nv12, int(stride), 0});

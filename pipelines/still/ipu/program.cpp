@@ -106,8 +106,8 @@ void IpuProgram::run(const LoadedIpuProgram& lasting) const {
     const bool was_started = enable(0) && enable(1);
     const bool is_done = was_started && unit.wait_for_extension(unit.host_handle, firmware) >= 0;
     const bool was_stopped = was_started && enable(0);
-    demand(is_done && was_stopped && header.completed == 1,
-           "Firmware stalled:", ko_qv_isp_firmware_name(unit, id_));
+    demand(is_done && was_stopped && header.completed == 1, "Failed to run firmware",
+           ko_qv_isp_firmware_name(unit, id_));
 }
 
 IpuRun::IpuRun(LoadedIpuProgram program, const IpuHeader& header)

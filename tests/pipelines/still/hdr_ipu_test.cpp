@@ -42,9 +42,8 @@ Burst shaken_bracket(int width, int height, double dark = 4) {
 struct SameAsUnit : HdrReference {
     using HdrReference::HdrReference;
     void deghost(const std::array<DeghostParams, 2>& known) override {
-        std::array<DeghostParams, 2> params = known;
+        std::array params{by_tables_alone(known[0]), by_tables_alone(known[1])};
         for (int i = 0; i < 2; ++i) {
-            params[i].white_start = 255;
             replace_unseen(frames_[1], params[i], Arithmetic::whole_numbers, aligned_[i]);
             params[i].motion = no_motion;
         }

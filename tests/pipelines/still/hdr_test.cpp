@@ -98,7 +98,6 @@ TEST_P(EveryHdr, ASkyThatIsWhiteInTheReferenceIsShown) {
 
 // The wall and somebody's red are equally white in one channel, which hides nobody.
 TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
-    if (GetParam() == KO_QV_TARGET_IPU) GTEST_SKIP() << "The unit's program knows no colour of white.";
     const Surfaces surfaces(5);
     const auto left = [](int frame) { return 120 + 160 * frame; };
     Burst burst(width, height, 3);
