@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdint>
 
+#include "core/numbers.clh"
+
 // From y0 at x0 to y1 at x1, and no further.
 inline float ko_qv_map_clamped_linear(float x0, float x1, float y0, float y1, float x) {
     const float within = std::min(std::max(x0, x), x1);
@@ -15,14 +17,11 @@ inline float ko_qv_map_clamped_log(float x0, float x1, float y0, float y1, float
     return std::pow(10.0f, ko_qv_map_clamped_linear(x0, x1, std::log10(y0), std::log10(y1), x));
 }
 
-// To the nearest number, halves to even. |value| is below 2^22; the compiler makes vector code of it.
-inline int round_to_int(float value) { return static_cast<int>((value + 12582912.0f) - 12582912.0f); }
 // For 0 to 2^31
 inline int to_nearest_even(double value) {
     constexpr double bias = 6755399441055744.0;   // 1.5 * 2^52
     return static_cast<int>((value + bias) - bias);
 }
-inline uint8_t round_to_byte(float value) { return std::clamp(round_to_int(value), 0, 255); }
 
 // To a multiple
 template <class Int> constexpr Int round_up(Int value, int multiple) {
