@@ -1,6 +1,7 @@
 // Pixels of NV12 pictures as colours, in blocks of 2x2 that share their chroma. The arrays have a fixed
 // length, and the compiler makes vector code of every loop over them.
 #pragma once
+#include "core/vector_code.h"
 #include "core/view.h"
 
 inline constexpr int blocks_at_once = 64;
@@ -21,6 +22,12 @@ void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, int first, int
 
 void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to);
 void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to);
+
+// For the pixels of one channel
+template <class Table, class Code, class Value>
+void look_up(const Table& table, const Code (&codes)[4][blocks_at_once], Value (&values)[4][blocks_at_once]) {
+    for (int pixel = 0; pixel < 4; ++pixel) look_up(table, codes[pixel], values[pixel], blocks_at_once);
+}
 
 // Blocks in a row, and rows of them
 inline int blocks_across(Nv12<const uint8_t> picture) { return (picture.luma.width + 1) / 2; }

@@ -10,12 +10,13 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
     constexpr char tag[] = "KO_QV_INIT";
     if (context) *context = nullptr;
     try {
-        ko_qv_log_init(ko_qv_read_config(env).log);
+        const Configuration configuration = ko_qv_read_config(env);
+        ko_qv_log_init(configuration.log);
         if (!context) {
             LOG_ERROR(tag, "NULL pointer passed as argument.");
             return;
         }
-        *context = new ko_qv_context{acceleration, env, memory};
+        *context = new ko_qv_context{acceleration, env, memory, configuration.ocl_kernel_profile};
     } catch (const std::bad_alloc&) {
         LOG_ERROR(tag, "Failed to allocate QV context.");
         return;

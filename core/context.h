@@ -10,6 +10,7 @@ struct ko_qv_context {
     ko_qv_env* env;
     ko_qv_memory_callbacks* memory;
 
+    bool profile_kernels = false;
     // Engines get it from opencl_device().
     std::shared_ptr<struct ko_qv_opencl_handler> opencl = {};
     std::once_flag opencl_asked_for = {};

@@ -11,6 +11,7 @@
 #include "core/image.h"
 #include "core/log.h"
 #include "core/numbers.h"
+#include "platform/system.h"
 
 namespace {
 constexpr char tag[] = "KO_QV_LOGGER";
@@ -126,6 +127,16 @@ void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, i
 }
 void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture) {
     log_pnm(name, picture, 0, Depth::bits16, ".ppm");
+}
+
+void ko_qv_log_bytes(const char* name, const void* bytes, size_t count) {
+    if (!is_on()) return;
+    guarded(tag, [&] {
+        const auto milliseconds = static_cast<int32_t>(microseconds() / 1000);
+        File file(std::string(ko_qv_log_get_dump_dir()) + "/" + std::to_string(milliseconds) + "_" + name);
+        file.write(bytes, count);
+        file.close();
+    });
 }
 
 void ko_qv_log_gamma(std::span<const uint16_t> table) {

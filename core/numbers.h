@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdint>
 
-#include "core/numbers.clh"
+#include "core/rounding.clh"
 
 // From y0 at x0 to y1 at x1, and no further.
 inline float ko_qv_map_clamped_linear(float x0, float x1, float y0, float y1, float x) {
@@ -17,7 +17,7 @@ inline float ko_qv_map_clamped_log(float x0, float x1, float y0, float y1, float
     return std::pow(10.0f, ko_qv_map_clamped_linear(x0, x1, std::log10(y0), std::log10(y1), x));
 }
 
-// For 0 to 2^31
+// To the nearest number, halves to even, for 0 to 2^31
 inline int to_nearest_even(double value) {
     constexpr double bias = 6755399441055744.0;   // 1.5 * 2^52
     return static_cast<int>((value + bias) - bias);

@@ -9,3 +9,11 @@
 #else
 #define ALSO_FOR_AVX2
 #endif
+
+// values[i] = table[codes[i]]. Tables have no vector code; several look-ups under way at once are twice as
+// fast.
+template <class Table, class Code, class Value>
+void look_up(const Table& table, const Code* codes, Value* values, int count) {
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i) values[i] = table[codes[i]];
+}

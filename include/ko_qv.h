@@ -36,8 +36,9 @@ enum {
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes. So far HDR works on KO_QV_TARGET_CPU and ULL on KO_QV_TARGET_REFERENCE_V2, which
- * both use the processor. Other targets, and all of video HDR, are refused. */
+/* Where a pipeline composes. Video HDR works on all its targets: on any OpenCL device, or on the processor as
+ * reference. So far HDR works on KO_QV_TARGET_CPU alone, and ULL on KO_QV_TARGET_REFERENCE_V2, which both use
+ * the processor. Other targets are refused. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
@@ -169,17 +170,20 @@ typedef struct ko_qv_context ko_qv_context;
  *
  * Reads the text file qv.cfg in the folder that the environment variable KO_QV_SYSTEM_DIR names, else in
  * /etc/ko_qv, if it is there:
- *     log_dest=2           0: the file `filename`, 1: standard output, 2: the host's functions
- *     log_level=3          0: nothing but fatal errors, to 5: everything
- *     timestamp=on         logs the time of every step
- *     dump=ffff            pictures and figures to write, a hexadecimal mask; needs a log
- *     dirname=/tmp/dumps   where they go, else to KO_QV_DUMP_DIR or the current folder */
+ *     log_dest=2              0: the file `filename`, 1: standard output, 2: the host's functions
+ *     log_level=3             0: nothing but fatal errors, to 5: everything
+ *     timestamp=on            logs the time of every step
+ *     dump=ffff               pictures and figures to write, a hexadecimal mask; needs a log
+ *     dirname=/tmp/dumps      where they go, else to KO_QV_DUMP_DIR or the current folder
+ *     ocl_kernel_profile=on   logs the time of every OpenCL kernel */
 KO_QV_API void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
                           ko_qv_memory_callbacks* memory);
 KO_QV_API void ko_qv_uninit(ko_qv_context* context);
 
 /* Still HDR: three NV12 exposures (dark, middle, bright) become one that looks like the middle one, the
  * reference. `width` and `height` are those of the frames. Larger frames than the output give their centre.
+ *
+ * Exposures should lie about 2 stops apart: further apart, tones between them are lost.
  *
  * Postviews are the same pictures at a small size, all of one size: NV12, the inputs also packed 4:2:2.
  * Output frames share no memory with inputs. The pipeline may use frames 0 and 2 and their postviews as
@@ -227,8 +231,13 @@ KO_QV_API ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* o
                                       const ko_qv_ull_runtime_config* config);
 KO_QV_API ko_qv_err ko_qv_ull_abort(ko_qv_ull* ull); /* does nothing */
 
-/* Video HDR: a short and a long exposure (NV12 with 16-bit samples) become one frame (planar 4:2:0, 16 bits).
- */
+/* Video HDR: for each pair of a video, a short and a long exposure (ko_frame_format_nv12_16, linear) become
+ * one frame (ko_frame_format_yuv420_16, of whose bits 11 are used) with the view of the long one. All have
+ * the size given to ko_qv_vhdr_v2_init, with even sides. The output shares no memory with the inputs, and its
+ * stride is a multiple of 4.
+ *
+ * With status 16, frames or configuration were refused and nothing was written, or a step failed. Then, and
+ * with status 4, the output is of no use. The next pair composes in any case. */
 typedef struct ko_qv_vhdr ko_qv_vhdr;
 
 /* Global tone mapping */
@@ -257,8 +266,8 @@ typedef struct ko_vhdr_config {
     float gae_flat_thr_ratio;
     float gae_motion_min_area_low;
     float gae_motion_min_area_high;
-    uint8_t mrg_blend_thr_low; /* merge */
-    uint8_t mrg_blend_thr_high;
+    uint8_t mrg_blend_thr_low;  /* merge: from here on, of 255, the short exposure counts more and more, */
+    uint8_t mrg_blend_thr_high; /* and here alone: the white of the long one as the device gives it */
     uint8_t reserved_38[2];
     ko_qv_gtm_cfg gtm_cfg;
 } ko_vhdr_config;
@@ -266,7 +275,8 @@ typedef struct ko_vhdr_config {
 KO_QV_API ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context* context, int32_t width,
                                        int32_t height, const ko_qv_binary_data* unused, int32_t target);
 KO_QV_API ko_qv_err ko_qv_vhdr_v2_uninit(ko_qv_vhdr* vhdr);
-/* frames: the short exposure, then the long one. A null config stands for the built-in one. */
+/* frames: the short exposure, then the long one. Without a config, they differ by a factor of 4 and are toned
+ * as usual; the other settings stay as they were. */
 KO_QV_API ko_qv_err ko_qv_vhdr_v2_compose(ko_qv_vhdr* vhdr, ko_frame* out, const ko_frame* frames,
                                           const ko_vhdr_config* config);
 

@@ -12,16 +12,6 @@ static ko_qv_err missing(const char* function) {
 static ko_qv_err ko_qv_load_extensions(ko_qv_context*) { return missing(__func__); }
 static ko_qv_err ko_qv_unload_extensions(ko_qv_context*) { return missing(__func__); }
 
-ko_qv_err ko_qv_vhdr_v2_init(ko_qv_vhdr** vhdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
-                             int32_t) {
-    if (vhdr) *vhdr = nullptr;
-    return missing(__func__);
-}
-ko_qv_err ko_qv_vhdr_v2_uninit(ko_qv_vhdr*) { return missing(__func__); }
-ko_qv_err ko_qv_vhdr_v2_compose(ko_qv_vhdr*, ko_frame*, const ko_frame*, const ko_vhdr_config*) {
-    return missing(__func__);
-}
-
 const ko_qv_library* GetQvLibrary() {
     static const ko_qv_library library = {
         ko_qv_init,          ko_qv_uninit,         ko_qv_load_extensions,  ko_qv_unload_extensions,

@@ -4,7 +4,7 @@
 
 #include "platform/parallel.h"
 
-Rgb Room::light(double x, double y, int frame) const {
+Rgb Room::light(double x, double y, double frame) const {
     const double u = x / width_, v = y / height_;
     Rgb surface = surfaces_(x, y);
     const Disc disc = ball(frame);
@@ -74,16 +74,17 @@ struct Block {
     void add(double log_light, double code) { x += log_light, y += code, xy += log_light * code, ++count; }
     double covariance() const { return xy / count - x / count * y / count; }
 };
+}
 
-// The share of the ball's look that is mixed into a patch: least squares for level, contrast and that share.
-double ghost_at(const Room& room, const ko_frame& picture, int frame) {
-    const Room::Disc disc = room.ball(frame);
+// Least squares for level, contrast and that share
+double ghost_at(const Room& room, const ko_frame& picture, double other_frame, double stops) {
+    const Room::Disc disc = room.ball(other_frame);
     double m[3][4]{};
     const int reach = static_cast<int>(1.4 * disc.radius);
     for (int y = int(disc.y) - reach; y <= int(disc.y) + reach; ++y)
         for (int x = int(disc.x) - reach; x <= int(disc.x) + reach; ++x) {
-            const double without = 255 * luma_of(srgb(room.light(x, y, 1))),
-                         with = 255 * luma_of(srgb(room.light(x, y, frame)));
+            const double without = 255 * luma_of(srgb(room.light(x, y, 1), stops)),
+                         with = 255 * luma_of(srgb(room.light(x, y, other_frame), stops));
             const double terms[] = {1, without, with - without, double(luma_at(picture, x, y))};
             for (int i = 0; i < 3; ++i)
                 for (int j = 0; j < 4; ++j) m[i][j] += terms[i] * terms[j];
@@ -95,7 +96,6 @@ double ghost_at(const Room& room, const ko_frame& picture, int frame) {
             for (int j = 0; j < 4; ++j) m[row][j] -= factor * m[i][j];
         }
     return std::abs(m[2][3] / m[2][2] / (m[1][3] / m[1][1]));
-}
 }
 
 RoomMeasures measure(const Room& room, const ko_frame& reference, const ko_frame& picture) {

@@ -8,12 +8,12 @@ class Room {
   public:
     Room(int width, int height, uint32_t seed) : width_(width), height_(height), surfaces_(seed) {}
 
-    // Linear; 1 is white in the middle exposure. `frame` (0 to 2) tells where the ball is.
-    Rgb light(double x, double y, int frame) const;
+    // Linear; 1 is white in the middle exposure. `frame` tells where the ball is: in a bracket 0 to 2.
+    Rgb light(double x, double y, double frame) const;
     struct Disc {
         double x, y, radius;
     };
-    Disc ball(int frame) const { return {width_ * (0.38 + 0.12 * frame), height_ * 0.62, height_ / 14.0}; }
+    Disc ball(double frame) const { return {width_ * (0.38 + 0.12 * frame), height_ * 0.62, height_ / 14.0}; }
 
   private:
     int width_, height_;
@@ -29,6 +29,10 @@ std::vector<uint16_t> srgb_table();
 Burst bracket(const Room& room, int width, int height, const Homography& dark, const Homography& bright,
               float noise, uint32_t seed);
 void scale_postviews(Burst& burst);
+
+// The share of another frame's ball that is mixed into a picture of frame 1, which shows the light changed by
+// so many stops
+double ghost_at(const Room& room, const ko_frame& picture, double other_frame, double stops = 0);
 
 struct RoomMeasures {
     double white_detail, black_detail;   // texture shown where the reference is white or black; at most 1

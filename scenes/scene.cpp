@@ -108,12 +108,16 @@ Rgb StillLife::operator()(double x, double y, double ball_x) const {
                edge(height_ / 12.0 - from_ball));
 }
 
-void render(const std::function<Rgb(double x, double y)>& colour, const Shot& shot, const ko_frame& out) {
-    const Homography back = inverse(shot.motion);
-    const auto seen = [&](int x, int y) {
+// `colour` at the pixels of a frame that moved
+static auto seen_after(const Homography& motion, const std::function<Rgb(double x, double y)>& colour) {
+    return [back = inverse(motion), &colour](int x, int y) {
         const double w = back[6] * x + back[7] * y + back[8];
         return colour((back[0] * x + back[1] * y + back[2]) / w, (back[3] * x + back[4] * y + back[5]) / w);
     };
+}
+
+void render(const std::function<Rgb(double x, double y)>& colour, const Shot& shot, const ko_frame& out) {
+    const auto seen = seen_after(shot.motion, colour);
     uint8_t* const luma = static_cast<uint8_t*>(out.data);
     uint8_t* const chroma = luma + int64_t{out.stride} * out.height;
     parallel_for((out.height + 1) / 2, [&](int pair) {
@@ -135,6 +139,35 @@ void render(const std::function<Rgb(double x, double y)>& colour, const Shot& sh
             uint8_t* const at = chroma + int64_t{pair} * out.stride + 2 * x;
             at[0] = byte(us[x] + noise[0] * shot.noise + 128 / 255.0f);
             at[1] = byte(vs[x] + noise[1] * shot.noise + 128 / 255.0f);
+        }
+    });
+}
+
+void expose(const std::function<Rgb(double x, double y)>& light, const Homography& motion, uint32_t seed,
+            const ko_frame& out) {
+    const auto seen = seen_after(motion, light);
+    const auto row = [&](int y) {
+        return reinterpret_cast<uint16_t*>(static_cast<uint8_t*>(out.data) + int64_t{y} * out.stride);
+    };
+    const auto sample = [](float value) { return static_cast<uint16_t>(value * 65535 + 0.5f); };
+    parallel_for(out.height / 2, [&](int pair) {
+        for (int block = 0; block < out.width / 2; ++block) {
+            float u = 0.5f, v = 0.5f;
+            for (int i = 0; i < 4; ++i) {
+                const int x = 2 * block + i % 2, y = 2 * pair + i / 2;
+                const auto measured = [&](float channel, uint32_t stream) {
+                    const float deviation = seed ? std::sqrt(channel / 40000 + 1e-7f) : 0;
+                    return std::clamp(channel + deviation * normal(seed ^ stream << 24, x, y)[0], 0.0f, 1.0f);
+                };
+                const Rgb c = seen(x, y);
+                const float r = measured(c.r, 1), g = measured(c.g, 2), b = measured(c.b, 3);
+                const float luma = 0.299f * r + 0.587f * g + 0.114f * b;
+                row(y)[x] = sample(luma);
+                u += 0.5f / 0.886f * (b - luma) / 4;
+                v += 0.5f / 0.701f * (r - luma) / 4;
+            }
+            row(out.height + pair)[2 * block] = sample(u);
+            row(out.height + pair)[2 * block + 1] = sample(v);
         }
     });
 }

@@ -60,5 +60,9 @@ struct Shot {
 // NV12 frame.
 void render(const std::function<Rgb(double x, double y)>& colour, const Shot& shot, const ko_frame& out);
 
+// Writes a linear exposure into an NV12 frame with 16 bits: 1 is white. The seed 0 stands for no noise.
+void expose(const std::function<Rgb(double x, double y)>& light, const Homography& motion, uint32_t seed,
+            const ko_frame& out);
+
 // The deviation of the default tuning's sensor, in units of white.
 inline float sensor_noise(float gain) { return std::max(0.0f, (26 * gain / 65536) - 33.0f / 32768); }

@@ -13,7 +13,7 @@ struct Options {
     std::string mode, target, tuning, out;
     int width = 1920, height = 1080, frames = 3, repeat = 1;
     uint32_t seed = 1;
-    float gain = -1, shake = 0;   // a negative gain: the default
+    float gain = -1, shake = 0, ratio = 4;   // a negative gain: the default
     std::vector<std::string> pictures;
 };
 
@@ -21,6 +21,19 @@ struct Options {
 
 inline const ko_qv_library& library = *GetQvLibrary();
 
+bool is_possible(int width, int height);
+template <class Picture>
+std::vector<Picture> read_pictures(const Options& options, Picture (*read)(const std::string& path)) {
+    std::vector<Picture> pictures;
+    for (const std::string& path : options.pictures) {
+        pictures.push_back(read(path));
+        if (pictures.back().width != pictures[0].width || pictures.back().height != pictures[0].height)
+            fail(path + " has another size than " + options.pictures[0] + ".");
+    }
+    if (!is_possible(pictures[0].width, pictures[0].height))
+        fail("Pictures have 16 to 16384 pixels in each direction.");
+    return pictures;
+}
 Burst frames_of(const Options& options);                // the pictures
 Homography shaken(const Options& options, int frame);   // of the made-up scene
 std::vector<uint8_t> read_file(const std::string& path);
@@ -41,3 +54,4 @@ void write_pictures(const Options& options, const ko_frame& composed, const ko_f
 // Return what main returns.
 int compose_ull(const Options& options);
 int compose_hdr(const Options& options);
+int compose_vhdr(const Options& options);

@@ -5,17 +5,21 @@
 #include <algorithm>
 #include <stdexcept>
 
-Picture read_png(const std::string& path) {
+template <class Picture> static Picture read_as(int format, const std::string& path) {
     png_image png{};
     png.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_file(&png, path.c_str()))
         throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
-    png.format = PNG_FORMAT_RGB;
+    png.format = format;
     Picture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
-    picture.rgb.resize(PNG_IMAGE_SIZE(png));
+    picture.rgb.resize(size_t{3} * png.width * png.height);
     if (!png_image_finish_read(&png, nullptr, picture.rgb.data(), 0, nullptr))
         throw std::runtime_error(path + " can't be read: " + png.message);
     return picture;
+}
+Picture read_png(const std::string& path) { return read_as<Picture>(PNG_FORMAT_RGB, path); }
+LinearPicture read_linear_png(const std::string& path) {
+    return read_as<LinearPicture>(PNG_FORMAT_LINEAR_RGB, path);
 }
 
 void write_png(const std::string& path, const Picture& picture) {

@@ -16,15 +16,18 @@ static const char help[] =
     "    A burst of 1 to 10 noisy frames becomes one clean frame.\n"
     "qv_compose hdr [options] [DARK.png MIDDLE.png BRIGHT.png]\n"
     "    Three exposures become one HDR picture.\n"
+    "qv_compose vhdr [options] [SHORT.png LONG.png]\n"
+    "    A pair of a video HDR stream becomes one frame. Files of 16 bits are linear.\n"
     "\n"
     "Without pictures it composes a made-up scene, and measures the result against the truth.\n"
     "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
-    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull) and cpu (hdr)\n"
+    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull, vhdr), gpu (vhdr) and cpu (hdr)\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the made-up burst (ull)\n"
     "  --gain 32                  of the sensor; more gain, more noise (hdr: 1)\n"
     "  --shake 0                  how many pixels the camera moves between frames\n"
+    "  --ratio 4                  of the long exposure to the short one (vhdr)\n"
     "  --seed 1                   another number, another scene\n"
     "  --tuning FILE              a QVF container, in place of the built-in tuning\n"
     "  --repeat 1                 composes as often and prints the median time\n"
@@ -41,14 +44,14 @@ Number number(const std::string& name, const std::string& text, Number least, Nu
     return static_cast<Number>(value);
 }
 
-static bool is_possible(int width, int height) {
+bool is_possible(int width, int height) {
     return std::min(width, height) >= 16 && std::max(width, height) <= 16384;
 }
 
 static Options parse(std::vector<std::string> words) {
     Options o;
-    if (words.empty() || (words[0] != "ull" && words[0] != "hdr"))
-        fail("The first word is ull or hdr; --help tells more.");
+    if (words.empty() || (words[0] != "ull" && words[0] != "hdr" && words[0] != "vhdr"))
+        fail("The first word is ull, hdr or vhdr; --help tells more.");
     o.mode = words[0];
     for (size_t i = 1; i < words.size(); ++i) {
         const std::string& name = words[i];
@@ -74,6 +77,8 @@ static Options parse(std::vector<std::string> words) {
             o.gain = number(name, value, 0.0f, 255.0f);
         else if (name == "--shake")
             o.shake = number(name, value, 0.0f, 1000.0f);
+        else if (name == "--ratio")
+            o.ratio = number(name, value, 1.0f, 1000.0f);
         else if (name != "--size")
             fail("There is no option " + name + "; --help lists them.");
         else if (char rest; sscanf(value.c_str(), "%dx%d%c", &o.width, &o.height, &rest) != 2 ||
@@ -87,14 +92,7 @@ static Options parse(std::vector<std::string> words) {
 }
 
 Burst frames_of(const Options& o) {
-    std::vector<Picture> pictures;
-    for (const std::string& path : o.pictures) {
-        pictures.push_back(read_png(path));
-        if (pictures.back().width != pictures[0].width || pictures.back().height != pictures[0].height)
-            fail(path + " has another size than " + o.pictures[0] + ".");
-    }
-    if (!is_possible(pictures[0].width, pictures[0].height))
-        fail("Pictures have 16 to 16384 pixels in each direction.");
+    const std::vector<Picture> pictures = read_pictures(o, read_png);
     Burst burst(pictures[0].width, pictures[0].height, int(pictures.size()));
     for (size_t i = 0; i < pictures.size(); ++i) to_nv12(pictures[i], burst.frames[i]);
     return burst;
@@ -152,7 +150,9 @@ int main(int argc, char** argv) {
         if (std::find(words.begin(), words.end(), wish) != words.end()) return fputs(help, stdout), 0;
     try {
         const Options options = parse(words);
-        return options.mode == "ull" ? compose_ull(options) : compose_hdr(options);
+        return options.mode == "ull"   ? compose_ull(options)
+               : options.mode == "hdr" ? compose_hdr(options)
+                                       : compose_vhdr(options);
     } catch (const std::exception& error) {
         fprintf(stderr, "qv_compose: %s\n", error.what());
         return 2;

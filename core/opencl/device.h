@@ -1,6 +1,7 @@
 // The OpenCL device that all engines of a context share.
 #pragma once
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -8,23 +9,38 @@
 #include "core/context.h"
 #include "core/opencl/functions.h"
 
+// Where programs come from: lists in the host and the library, or files in the system's folder
+enum class ProgramKind { binary, source, spir, embedded };
+
 // Work is queued, and done in that order.
 struct ko_qv_opencl_handler {
-    ko_qv_opencl_handler();
+    explicit ko_qv_opencl_handler(bool profiling);
 
     void finish();   // waits for all of it
 
+    cl_platform_id platform;
     cl_device_id device;
     OpenclOwner<cl_context, &OpenclFunctions::clReleaseContext> context;
     OpenclOwner<cl_command_queue, &OpenclFunctions::clReleaseCommandQueue> queue;
 
-    // Options of the programs that are built from here on
+    struct ProfiledRun {
+        OpenclOwner<cl_event, &OpenclFunctions::clReleaseEvent> event;
+        std::shared_ptr<struct KernelTimes> times;
+    };
+    const bool profiling;
+    std::mutex profiled;
+    std::vector<ProfiledRun> runs;   // since the last wait
+
+    // For programs that are built from here on
+    ProgramKind program_kind = ProgramKind::embedded;
     int samples_at_once;     // that a work item computes: 64 on a processor, 1 on a GPU
     bool double_precision;   // `Real` is double, else float
 
     std::mutex building;
     std::map<std::string, OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>> programs;
 };
+
+void print_opencl_device_info(const ko_qv_opencl_handler& device);   // to the log
 
 // Opened by the first call. Null where there is none; the log tells why.
 ko_qv_opencl_handler* opencl_device(ko_qv_context& context);

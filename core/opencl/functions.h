@@ -35,15 +35,22 @@ template <class Function> struct OpenclCall {
     DO(clCreateCommandQueue)      \
     DO(clReleaseCommandQueue)     \
     DO(clFinish)                  \
+    DO(clGetEventProfilingInfo)   \
+    DO(clReleaseEvent)            \
     DO(clCreateProgramWithSource) \
+    DO(clCreateProgramWithBinary) \
     DO(clBuildProgram)            \
     DO(clGetProgramBuildInfo)     \
     DO(clReleaseProgram)          \
     DO(clCreateKernel)            \
+    DO(clGetKernelInfo)           \
     DO(clSetKernelArg)            \
     DO(clEnqueueNDRangeKernel)    \
     DO(clReleaseKernel)           \
     DO(clCreateBuffer)            \
+    DO(clCreateImage)             \
+    DO(clEnqueueReadImage)        \
+    DO(clEnqueueWriteImage)       \
     DO(clEnqueueMapBuffer)        \
     DO(clEnqueueUnmapMemObject)   \
     DO(clReleaseMemObject)

@@ -1,10 +1,15 @@
 #include "core/opencl/kernel.h"
 
+#include "core/log.h"
 #include "core/opencl/program.h"
 
 ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* program,
                                          const char* kernel, const std::string& options)
-    : device_(&device), kernel_(opencl().clCreateKernel(opencl_program(device, program, options), kernel)) {}
+    : device_(&device), kernel_(opencl().clCreateKernel(opencl_program(device, program, options), kernel)) {
+    opencl().clGetKernelInfo(kernel_.get(), CL_KERNEL_NUM_ARGS, sizeof argument_count_, &argument_count_,
+                             nullptr);
+    if (device.profiling) times_ = std::make_shared<KernelTimes>(kernel);
+}
 
 void ko_qv_opencl_kernel::enqueue_samples(ZelSize samples) {
     // On a GPU, neighbours in a row run together. A processor has one item for so many samples.
@@ -15,6 +20,29 @@ void ko_qv_opencl_kernel::enqueue_samples(ZelSize samples) {
 void ko_qv_opencl_kernel::enqueue(ZelSize groups, int group_size) {
     const size_t group[] = {static_cast<size_t>(group_size), 1},
                  items[] = {group[0] * groups.width, static_cast<size_t>(groups.height)};
+    cl_event event;
     opencl().clEnqueueNDRangeKernel(device_->queue.get(), kernel_.get(), 2, nullptr, items, group, 0, nullptr,
-                                    nullptr);
+                                    times_ ? &event : nullptr);
+    if (!times_) return;
+    const std::lock_guard lock(device_->profiled);
+    device_->runs.push_back({{}, times_});
+    device_->runs.back().event.reset(event);
+}
+
+void KernelTimes::add(double milliseconds) {
+    if (++count == 1) first = milliseconds;
+    sum += milliseconds;
+    if (count <= 1000)
+        ko_qv_log(LogLevel::info, "KO_QV_OPENCL_UTILS", kernel.c_str(), "",
+                  "Kernel iteration %d execution time: %f [ms]", count, milliseconds);
+}
+
+KernelTimes::~KernelTimes() {
+    const auto log = [this](const char* name, double milliseconds) {
+        ko_qv_log(LogLevel::info, "KO_QV_OPENCL_UTILS", kernel.c_str(), "", "Kernel %s time: %f [ms]", name,
+                  milliseconds);
+    };
+    log("first running", first);
+    if (count > 1) log("average running", (sum - first) / (count - 1));
+    log("total execution", sum);
 }

@@ -1,5 +1,16 @@
 #pragma once
+#include "core/error.h"
 #include "core/opencl/memory.h"
+
+// How long the runs of a kernel took. Logs the first 1,000 as they end, and a summary when it goes.
+struct KernelTimes {
+    std::string kernel;
+    double first = 0, sum = 0;   // in milliseconds
+    int count = 0;
+
+    void add(double milliseconds);
+    ~KernelTimes();
+};
 
 // A kernel of the program "engines/merge/deghost.cl":
 //     ko_qv_opencl_kernel amplify(device, "engines/merge/deghost", "amplify");
@@ -26,9 +37,11 @@ class ko_qv_opencl_kernel {
     template <class... Arguments> void set_all(const Arguments&... arguments) {
         cl_uint index = 0;
         (set(index, arguments), ...);
+        if (index != argument_count_) throw Error(KO_QV_ERR_INTERNAL, "A kernel has other arguments.");
     }
     template <class Value> void set(cl_uint& index, const Value& value) {
-        static_assert(std::is_trivially_copyable_v<Value> && !std::is_same_v<Value, bool>);
+        static_assert(std::is_trivially_copyable_v<Value> && !std::is_same_v<Value, bool> &&
+                      (!std::is_pointer_v<Value> || std::is_same_v<Value, cl_mem>));
         opencl().clSetKernelArg(kernel_.get(), index++, sizeof value, static_cast<const void*>(&value));
     }
     void set(cl_uint& index, const DeviceMemory& memory) { set(index, memory.get()); }
@@ -41,4 +54,6 @@ class ko_qv_opencl_kernel {
 
     ko_qv_opencl_handler* device_;
     OpenclOwner<cl_kernel, &OpenclFunctions::clReleaseKernel> kernel_;
+    cl_uint argument_count_;
+    std::shared_ptr<KernelTimes> times_;   // where the device profiles
 };

@@ -1,33 +1,21 @@
 #include "core/opencl/memory.h"
 
-DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, size_t bytes)
-    : queue_(device.queue.get()),
+DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, cl_mem_flags flags, const void* host, size_t bytes)
+    : device_(&device),
       bytes_(bytes),
-      memory_(opencl().clCreateBuffer(device.context.get(), CL_MEM_READ_WRITE, bytes, nullptr), {nullptr}) {}
+      memory_(opencl().clCreateBuffer(device.context.get(), flags, bytes, const_cast<void*>(host)),
+              {flags & CL_MEM_USE_HOST_PTR ? device.queue.get() : nullptr}) {}
 
-DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, void* host, size_t bytes)
-    : queue_(device.queue.get()),
-      bytes_(bytes),
-      memory_(
-          opencl().clCreateBuffer(device.context.get(), CL_MEM_READ_WRITE | CL_MEM_USE_HOST_PTR, bytes, host),
-          {queue_}) {}
-
-DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, const void* host, size_t bytes)
-    : queue_(device.queue.get()),
-      bytes_(bytes),
-      memory_(opencl().clCreateBuffer(device.context.get(), CL_MEM_READ_ONLY | CL_MEM_USE_HOST_PTR, bytes,
-                                      const_cast<void*>(host)),
-              {queue_}) {}
-
-void DeviceMemory::Release::operator()(cl_mem memory) const {
+void ReleaseMemory::operator()(cl_mem memory) const {
     if (wait_for) opencl().clFinish.function(wait_for);
     opencl().clReleaseMemObject.function(memory);
 }
 
 void* DeviceMemory::map(bool only_read) const {
+    device_->finish();   // which also reads the times of kernels
     const cl_map_flags access = only_read ? CL_MAP_READ : CL_MAP_READ | CL_MAP_WRITE;
-    return opencl().clEnqueueMapBuffer(queue_, memory_.get(), cl_bool{CL_TRUE}, access, size_t{0}, bytes_, 0,
-                                       nullptr, nullptr);
+    return opencl().clEnqueueMapBuffer(device_->queue.get(), memory_.get(), cl_bool{CL_TRUE}, access,
+                                       size_t{0}, bytes_, 0, nullptr, nullptr);
 }
 
 void Unmap::operator()(const void* mapped) const {

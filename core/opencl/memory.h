@@ -12,33 +12,45 @@ struct Unmap {
 };
 template <class Value> using Mapped = std::unique_ptr<Value[], Unmap>;
 
+struct ReleaseMemory {
+    cl_command_queue wait_for = nullptr;   // where kernels may still use the host's memory
+    void operator()(cl_mem memory) const;
+};
+
 // Memory that kernels see as `global Value*`
 class DeviceMemory {
   public:
     DeviceMemory() = default;
-    DeviceMemory(ko_qv_opencl_handler& device, size_t bytes);   // the device's own
+    // The device's own
+    DeviceMemory(ko_qv_opencl_handler& device, size_t bytes)
+        : DeviceMemory(device, CL_MEM_READ_WRITE, nullptr, bytes) {}
     // The host's, used in place where the device can. What kernels wrote is there once it was mapped. The end
     // of this object waits for them, so that the memory may go afterwards.
-    DeviceMemory(ko_qv_opencl_handler& device, void* host, size_t bytes);
-    DeviceMemory(ko_qv_opencl_handler& device, const void* host, size_t bytes);   // to be read alone
+    DeviceMemory(ko_qv_opencl_handler& device, void* host, size_t bytes)
+        : DeviceMemory(device, CL_MEM_READ_WRITE | CL_MEM_USE_HOST_PTR, host, bytes) {}
+    DeviceMemory(ko_qv_opencl_handler& device, const void* host, size_t bytes)   // kernels only read it
+        : DeviceMemory(device, CL_MEM_READ_ONLY | CL_MEM_USE_HOST_PTR, host, bytes) {}
+    // A copy of a small table or record. Both may go as soon as the kernel is queued.
+    static DeviceMemory copy_of(ko_qv_opencl_handler& device, const void* host, size_t bytes) {
+        return {device, CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, host, bytes};
+    }
+    // Takes over an image, which can't be mapped.
+    DeviceMemory(ko_qv_opencl_handler& device, cl_mem image) : device_(&device), memory_(image) {}
 
     // Waits for all that was queued. Constant values can't be changed.
     template <class Value> Mapped<Value> map() const {
-        return {static_cast<Value*>(map(std::is_const_v<Value>)), Unmap{queue_, memory_.get()}};
+        return {static_cast<Value*>(map(std::is_const_v<Value>)), Unmap{device_->queue.get(), memory_.get()}};
     }
 
     cl_mem get() const { return memory_.get(); }
 
   private:
-    struct Release {
-        cl_command_queue wait_for;   // null if the memory is the device's
-        void operator()(cl_mem memory) const;
-    };
+    DeviceMemory(ko_qv_opencl_handler& device, cl_mem_flags flags, const void* host, size_t bytes);
     void* map(bool only_read) const;
 
-    cl_command_queue queue_ = nullptr;
+    ko_qv_opencl_handler* device_ = nullptr;
     size_t bytes_ = 0;
-    std::unique_ptr<_cl_mem, Release> memory_;
+    std::unique_ptr<_cl_mem, ReleaseMemory> memory_;
 };
 
 template <class Sample> struct MappedPlane : Plane<Sample> { Mapped<Sample> memory; };
@@ -57,6 +69,7 @@ template <class Sample> class DeviceImage {
 
     const DeviceMemory& memory() const { return memory_; }
     const DevicePlane& plane() const { return plane_; }
+    ZelSize size() const { return {plane_.width, plane_.height}; }
 
     // As DeviceMemory::map. To change samples, ask for such that aren't constant.
     template <class Value = const Sample> MappedPlane<Value> map() const {

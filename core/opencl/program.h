@@ -6,3 +6,6 @@ extern const ko_qv_opencl_source library_programs[];
 
 // Built by the first call for these options. What the device's compiler has to say is logged.
 cl_program opencl_program(ko_qv_opencl_handler& device, const std::string& name, const std::string& options);
+
+// The text of the first one with this name, in small or capital letters. A list may be null.
+const char* find_program(const std::string& name, std::initializer_list<const ko_qv_opencl_source*> lists);

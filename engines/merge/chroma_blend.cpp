@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 ChromaBlendSettings::ChromaBlendSettings(int highlights_sat, int transient_width)
@@ -25,14 +26,8 @@ std::array<uint8_t, 256> ChromaBlendStage::weights() const {
     return weights;
 }
 
-// For the four pixels of blocks
-static void look_up(const auto& table, const auto& codes, auto& values) {
-    for (int pixel = 0; pixel < 4; ++pixel)
-        for (int i = 0; i < blocks_at_once; ++i) values[pixel][i] = table[codes[pixel][i]];
-}
-
-void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed, const GammaCurves& gamma,
-                   RgbBlocks<uint16_t>& colour) {
+ALSO_FOR_AVX2 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed,
+                                 const GammaCurves& gamma, RgbBlocks<uint16_t>& colour) {
     uint16_t targets[4][blocks_at_once];
     look_up(gamma.linear, composed.y, targets);
     for (int c = 0; c < 3; ++c) look_up(gamma.linear, exposure.c[c], colour.c[c]);
@@ -55,8 +50,8 @@ void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed
     }
 }
 
-static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
-                  RgbBlocks<uint16_t>& sum) {
+ALSO_FOR_AVX2 static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
+                                RgbBlocks<uint16_t>& sum) {
     for (int c = 0; c < 3; ++c)
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < blocks_at_once; ++i)
@@ -64,40 +59,56 @@ static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][bl
                                       rounded<8>(uint32_t{sum.c[c][pixel][i]} * weight[pixel][i]);
 }
 
+namespace {
+// How much the pixels of an exposure count, by their brightest channel
+struct Weights {
+    uint8_t of[4][blocks_at_once];
+    uint8_t least = 255, most = 0;   // bits that all or any of them have
+};
+}
+
+ALSO_FOR_AVX2 static void find_weights(const RgbBlocks<uint8_t>& exposure,
+                                       const std::array<uint8_t, 256>& table, Weights& weights) {
+    const auto& c = exposure.c;
+    for (int pixel = 0; pixel < 4; ++pixel)
+        for (int i = 0; i < blocks_at_once; ++i)
+            weights.of[pixel][i] = std::max({c[0][pixel][i], c[1][pixel][i], c[2][pixel][i]});
+    look_up(table, weights.of, weights.of);
+    for (const auto& pixels : weights.of)
+        for (const uint8_t weight : pixels) weights.least &= weight, weights.most |= weight;
+}
+
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                              const ChromaBlendSettings& settings, const GammaCurves& gamma,
                              Nv12<uint8_t> picture) {
-    const std::array<uint8_t, 256> weights[] = {settings.stages[0].weights(), settings.stages[1].weights()};
+    const std::array<uint8_t, 256> tables[] = {settings.stages[0].weights(), settings.stages[1].weights()};
     // An odd last row shares its colour with the rows above, which another thread may be writing.
     const Nv12<const uint8_t> composed{picture.luma, exposures[0].chroma};
     parallel_for(blocks_down(picture), [&](int row) {
         for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
-            YuvBlocks blocks = load_blocks(composed, first, row);   // of which luma counts
-            RgbBlocks<uint8_t> codes;
-            RgbBlocks<uint16_t> sum, next;
-            to_rgb(load_blocks(exposures[0], first, row), codes);
-            set_luminance(codes, blocks, gamma, sum);
+            RgbBlocks<uint8_t> codes[3];
+            for (int k = 0; k < 3; ++k) to_rgb(load_blocks(exposures[k], first, row), codes[k]);
+            Weights weights[3];
+            int covering = 0;   // the last exposure with a full weight everywhere hides the ones before
             for (int k = 1; k < 3; ++k) {
-                to_rgb(load_blocks(exposures[k], first, row), codes);
-                uint8_t brightest[4][blocks_at_once], weight[4][blocks_at_once];
-                for (int pixel = 0; pixel < 4; ++pixel)
-                    for (int i = 0; i < blocks_at_once; ++i)
-                        brightest[pixel][i] =
-                            std::max({codes.c[0][pixel][i], codes.c[1][pixel][i], codes.c[2][pixel][i]});
-                look_up(weights[k - 1], brightest, weight);
-                uint8_t any = 0;
-                for (const auto& pixels : weight)
-                    for (const uint8_t w : pixels) any |= w;
-                if (!any) continue;   // the bright exposure counts in shadows alone
-                set_luminance(codes, blocks, gamma, next);
-                blend(next, weight, sum);
+                find_weights(codes[k], tables[k - 1], weights[k]);
+                if (weights[k].least == 255) covering = k;
+            }
+
+            YuvBlocks blocks = load_blocks(composed, first, row);   // of which luma counts
+            RgbBlocks<uint16_t> sum, next;
+            set_luminance(codes[covering], blocks, gamma, sum);
+            for (int k = covering + 1; k < 3; ++k) {
+                if (!weights[k].most) continue;
+                set_luminance(codes[k], blocks, gamma, next);
+                blend(next, weights[k].of, sum);
             }
             for (int c = 0; c < 3; ++c) {
                 for (auto& levels : sum.c[c])
                     for (uint16_t& level : levels) level = std::min<uint16_t>(level, 1023);
-                look_up(gamma.codes, sum.c[c], codes.c[c]);
+                look_up(gamma.codes, sum.c[c], codes[0].c[c]);
             }
-            to_yuv(codes, blocks);
+            to_yuv(codes[0], blocks);
             store_blocks(blocks, picture, first, row);
         }
     });

@@ -6,10 +6,12 @@
 #include "core/image.h"
 #include "core/numbers.h"
 #include "core/plane_filter.h"
+#include "core/vector_code.h"
 #include "engines/merge/ghost_map.h"
 #include "platform/parallel.h"
 
-void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame) {
+ALSO_FOR_AVX2 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row,
+                              Nv12<uint8_t> frame) {
     const int width = frame.luma.width, blocks = weights.luma.width;
     const uint8_t* const here = weights.luma.row(row);
     const uint8_t* const next = weights.luma.row(std::min(row + 1, weights.luma.height - 1));
@@ -39,6 +41,18 @@ void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int ro
 static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
     for (int y = 0; y < map.height; ++y)
         for (int x = 0; x < map.width; ++x) map.row(y)[x] = rounded<8>(map.row(y)[x] * mask.row(y)[x]);
+}
+
+// Beyond its border a frame repeats its edges, which the scene doesn't.
+static void replace_unseen(const Motion& motion, ZelSize frame, Plane<uint8_t> map) {
+    const Motion half = at_half_size(motion);
+    const zel::Bounds pixels{-0.25, -0.25, frame.width / 2.0 - 0.25, frame.height / 2.0 - 0.25};
+    for (int y = 0; y < map.height; ++y) {
+        const zel::RowTransform to_frame(half.c, y);
+        const auto [first, last] = zel::span_into(pixels, to_frame, 1, {0, map.width - 1});
+        std::fill(map.row(y), map.row(y) + first, 255);
+        std::fill(map.row(y) + last + 1, map.row(y) + map.width, 255);
+    }
 }
 
 // Whether any of these blocks takes something from the reference; luma's weights reach one block further.
@@ -79,10 +93,13 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, chroma, scratch);
     if (settings.use_exclusion_mask) {
-        ko_qv_box_with_gain(comparable, 2, 22, false, scratch);
+        // Grows by a block: ghosts before white leave no outline.
+        ko_qv_box_with_gain(comparable, 2, 44, false, scratch);
         exclude(scratch, luma);
         exclude(scratch, chroma);
     }
+    replace_unseen(params.motion, frame.luma.size(), luma);
+    replace_unseen(params.motion, frame.luma.size(), chroma);
     constexpr int band = 8;
     parallel_for_bands(size.height, band, [&](int begin, int end) {
         const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it

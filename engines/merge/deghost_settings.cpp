@@ -53,6 +53,33 @@ RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture) {
             ko_qv_histogram_cdf(histograms[2], 28)};
 }
 
+std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame) {
+    std::array<Histogram, 3> histograms{};
+    uint32_t count = 0;
+    for (int row = 0; row < blocks_down(reference); ++row)
+        for (int first = 0; first < blocks_across(reference); first += blocks_at_once) {
+            RgbBlocks<uint8_t> white, seen;
+            to_rgb(load_blocks(reference, first, row), white);
+            to_rgb(load_blocks(frame, first, row), seen);
+            const int blocks = std::min(blocks_at_once, blocks_across(reference) - first);
+            for (int pixel = 0; pixel < 4; ++pixel)
+                for (int i = 0; i < blocks; ++i) {
+                    const auto level = [&](int c) { return white.c[c][pixel][i]; };
+                    if (std::min({level(0), level(1), level(2)}) < 250) continue;
+                    for (int c = 0; c < 3; ++c) ++histograms[c][seen.c[c][pixel][i]];
+                    ++count;
+                }
+        }
+    if (count * 100LL < 4LL * blocks_across(reference) * blocks_down(reference)) return {};
+    Colour medians;
+    for (int c = 0; c < 3; ++c) {
+        int level = 0;
+        for (uint32_t up_to = histograms[c][0]; 2 * up_to < count; up_to += histograms[c][level]) ++level;
+        medians[c] = level;
+    }
+    return medians;
+}
+
 // 0 up to `low`, 255 from `high` on
 static std::array<uint8_t, 256> ramp(DeghostSettings::Thresholds t) {
     const int slope = static_cast<int>(255.0f / (t.high - t.low) * 128);
@@ -92,13 +119,20 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
 }
 
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,
-                             const RgbDistributions& frame)
-    : settings(s), luma_ramp(ramp(s.luma)), chroma_ramp(ramp(s.chroma)) {
+                             const RgbDistributions& frame, const std::optional<Colour>& colour_of_white,
+                             const Motion& undone)
+    : settings(s),
+      motion(undone),
+      white(colour_of_white.value_or(Colour{})),
+      white_start(colour_of_white ? 234 : 255),
+      luma_ramp(ramp(s.luma)),
+      chroma_ramp(ramp(s.chroma)) {
     for (int channel = 0; channel < 3; ++channel) {
         match_lut[channel] = ko_qv_histogram_match(reference[channel], frame[channel]);
         bridge_gaps(reference[channel], frame[channel], match_lut[channel]);
         mapped_range[channel] = {std::max(match_lut[channel][settings.range_low], settings.range_low),
-                                 std::min(match_lut[channel][settings.range_high], settings.range_high)};
+                                 std::min(match_lut[channel][settings.range_high], settings.range_high),
+                                 match_lut[channel][24], match_lut[channel][190]};
     }
     if (!settings.top_ramp_length) return;
     const int length = settings.top_ramp_length, start = 255 - length;

@@ -1,6 +1,9 @@
 // How an exposure is deghosted: strengths by tuning, and tables from what the frames' histograms tell.
 #pragma once
+#include <optional>
+
 #include "core/histogram.h"
+#include "engines/registration/motion.h"
 
 struct DeghostSettings {
     // Defaults, and what the tuning makes of them (0 to 255; from 250 on the frame isn't deghosted)
@@ -23,14 +26,25 @@ struct DeghostSettings {
 using RgbDistributions = std::array<Distribution, 3>;
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture);
 
+// What a darker frame shows where the reference is white in all channels. None where that is hardly anywhere.
+using Colour = std::array<uint8_t, 3>;
+std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame);
+
 struct DeghostParams {
+    // `motion` is the one that was undone; beyond the frame's border, nothing is known of it.
     DeghostParams(const DeghostSettings& settings, const RgbDistributions& reference,
-                  const RgbDistributions& frame);
+                  const RgbDistributions& frame, const std::optional<Colour>& white = {},
+                  const Motion& motion = no_motion);
 
     DeghostSettings settings;
+    Motion motion;
     std::array<uint8_t, 256> match_lut[3];   // from levels of the reference to those of the frame
+    // The match goes over to this colour while the reference's least channel rises by 16 levels.
+    Colour white;
+    int white_start;
     struct Range {
-        uint8_t low, high;   // in the frame's levels
+        uint8_t low, high;      // what can be compared, in the frame's levels
+        uint8_t dark, bright;   // below the one and from the other on, levels tell less
     } mapped_range[3];
     std::array<uint8_t, 256> luma_ramp, chroma_ramp;   // from differences to weights
 };

@@ -5,6 +5,7 @@
 
 #include "core/box.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_once]) {
@@ -13,41 +14,79 @@ static void means(const RgbBlocks<uint8_t>& rgb, int16_t (&mean)[3][blocks_at_on
             mean[c][i] = rounded<2>(rgb.c[c][0][i] + rgb.c[c][1][i] + rgb.c[c][2][i] + rgb.c[c][3][i]);
 }
 
-void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
-    for (int c = 0; c < 3; ++c) {
-        const uint8_t* const levels = params.match_lut[c].data();
-        for (auto& pixels : reference.c[c])
-            for (uint8_t& level : pixels) level = levels[level];
-    }
+ALSO_FOR_AVX2 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
+    const int16_t white_start = params.white_start;
+    uint8_t white_share[4][blocks_at_once], any = 0;   // in sixteenths
+    for (int pixel = 0; pixel < 4; ++pixel)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const auto level = [&](int c) { return reference.c[c][pixel][i]; };
+            const int16_t least = std::min({level(0), level(1), level(2)});
+            white_share[pixel][i] = std::clamp<int16_t>(least - white_start, 0, 16);
+            any |= white_share[pixel][i];
+        }
+    for (int c = 0; c < 3; ++c) look_up(params.match_lut[c], reference.c[c], reference.c[c]);
+    if (!any) return;
+    for (int c = 0; c < 3; ++c)
+        for (int pixel = 0; pixel < 4; ++pixel)
+            for (int i = 0; i < blocks_at_once; ++i) {
+                uint8_t& level = reference.c[c][pixel][i];
+                const int16_t share = white_share[pixel][i];
+                level = rounded<4, int16_t>(level * (16 - share) + params.white[c] * share);
+            }
 }
 
-void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-             const DeghostParams& params, GhostBlocks& ghosts) {
-    int16_t matched[3][blocks_at_once], seen[3][blocks_at_once];
+// What a difference has beyond the margins on either side
+static int16_t beyond(int16_t least, int16_t most, int16_t difference) {
+    return difference - std::clamp(difference, least, most);
+}
+
+using Means = int16_t[3][blocks_at_once];
+
+// Where a channel is white in both frames, the others still tell whether something moved. They must differ by
+// more, and skies are no ghosts: there the frame shows what the reference doesn't.
+static void compare_beside_white(const Means& seen, const Means& matched, const Means& in_range,
+                                 const DeghostParams& params, Means& differences, uint8_t* comparable) {
+    int16_t has_white[blocks_at_once], counts[blocks_at_once]{};
+    for (int i = 0; i < blocks_at_once; ++i)
+        has_white[i] = ~(in_range[0][i] & in_range[1][i] & in_range[2][i]);
+    for (int c = 0; c < 3; ++c)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const int16_t least = matched[c][i] >= params.mapped_range[c].bright ? -255 : -48;
+            const int16_t difference = beyond(least, 48, matched[c][i] - seen[c][i]) & in_range[c][i];
+            differences[c][i] = (difference & has_white[i]) | (differences[c][i] & ~has_white[i]);
+            counts[i] |= difference;
+        }
+    for (int i = 0; i < blocks_at_once; ++i) comparable[i] = ~has_white[i] | -(counts[i] != 0);
+}
+
+ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
+                           const DeghostParams& params, GhostBlocks& ghosts) {
+    Means matched, seen, differences;
     means(reference, matched);
     means(frame, seen);
 
     // Black and white hold no detail: where both frames are beyond a channel's range, it can't tell.
-    int16_t above[3][blocks_at_once], below[3][blocks_at_once];   // 0 or -1
+    Means above, below;   // 0 or -1
+    int16_t all_below = -1;
     for (int c = 0; c < 3; ++c) {
-        const int16_t low = params.mapped_range[c].low, high = params.mapped_range[c].high;
+        const auto [low, high, dark, bright] = params.mapped_range[c];
         for (int i = 0; i < blocks_at_once; ++i) {
             above[c][i] = -(std::max(seen[c][i], matched[c][i]) >= low);
             below[c][i] = -(std::min(seen[c][i], matched[c][i]) < high);
+            all_below &= below[c][i];
+            // One dark level of the reference stands for many of a brighter frame.
+            const int16_t margin = std::max(dark - matched[c][i], 0) >> 2;
+            differences[c][i] =
+                beyond(-margin, margin, matched[c][i] - seen[c][i]) & above[c][i] & below[c][i];
         }
     }
-    if (params.settings.joint_exclusion)
-        for (int i = 0; i < blocks_at_once; ++i)
-            below[0][i] = below[1][i] = below[2][i] = below[0][i] & below[1][i] & below[2][i];
-    for (int i = 0; i < blocks_at_once; ++i)
-        ghosts.comparable[i] = params.settings.joint_exclusion ? below[1][i] : above[1][i] & below[1][i];
+    for (int i = 0; i < blocks_at_once; ++i) ghosts.comparable[i] = above[1][i] & below[1][i];
+    if (params.settings.joint_exclusion && !all_below)
+        compare_beside_white(seen, matched, below, params, differences, ghosts.comparable);
 
     uint8_t luma[blocks_at_once], chroma[blocks_at_once];
     for (int i = 0; i < blocks_at_once; ++i) {
-        const auto difference = [&](int c) -> float {
-            return (matched[c][i] - seen[c][i]) & above[c][i] & below[c][i];
-        };
-        const float r = difference(0), g = difference(1), b = difference(2);
+        const float r = differences[0][i], g = differences[1][i], b = differences[2][i];
         luma[i] = std::min(std::abs(round_to_int(0.299f * r + 0.587f * g + 0.114f * b)), 255);
         const int u = round_to_int(-0.16874f * r - 0.33126f * g + 0.5f * b),
                   v = round_to_int(0.5f * r - 0.41869f * g - 0.08131f * b);
@@ -59,10 +98,12 @@ void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& referenc
     }
 }
 
-static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inverted, uint8_t* to,
-                    int width) {
+ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, uint16_t gain, bool inverted,
+                                  uint8_t* to) {
+    const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
+    const float of_area = 1.0f / ((2 * radius + 1) * (2 * radius + 1));
     const uint8_t flipped = inverted ? 255 : 0;
-    for (int x = 0; x < width; ++x) {
+    for (int x = 0; x < src.width; ++x) {
         const uint8_t mean = static_cast<int>(sums[x] * of_area + 0.5f);   // the area is odd: no halves
         const uint16_t scaled = (mean ^ flipped) * gain;
         to[x] = std::min<int>(rounded<4>(scaled), 255) ^ flipped;
@@ -70,11 +111,7 @@ static void amplify(const uint16_t* sums, float of_area, uint16_t gain, bool inv
 }
 
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Plane<uint8_t> dst) {
-    const int side = 2 * radius + 1;
-    parallel_for(dst.height, [&](int y) {
-        const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
-        amplify(sums.data(), 1.0f / (side * side), gain, inverted, dst.row(y), dst.width);
-    });
+    parallel_for(dst.height, [&](int y) { box_row(src, y, radius, gain, inverted, dst.row(y)); });
 }
 
 void ghost_map_smooth(int erosion_gain, int dilation_gain, Image<uint8_t>& map, Image<uint8_t>& scratch) {

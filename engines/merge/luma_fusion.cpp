@@ -6,6 +6,7 @@
 
 #include "core/image.h"
 #include "core/numbers.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int shadows, int sharpness) {
@@ -55,13 +56,11 @@ struct FusedRow {
     const uint8_t* level[3];
     const int16_t *next[3], *result;   // four times the samples of the level below, expanded
 };
-void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int width, int16_t* scratch,
-              uint8_t* out) {
+ALSO_FOR_AVX2 void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int width,
+                            int16_t* scratch, uint8_t* out) {
     int16_t *const dark = scratch, *const middle = scratch + width;
-    for (int x = 0; x < width; ++x) {
-        dark[x] = weights.dark[in.level[0][x]];
-        middle[x] = weights.middle[in.level[1][x]];
-    }
+    look_up(weights.dark, in.level[0], dark, width);
+    look_up(weights.middle, in.level[1], middle, width);
     const uint8_t *const a = in.level[0], *const b = in.level[1], *const c = in.level[2];
     const int16_t *const next_a = in.next[0], *const next_b = in.next[1], *const next_c = in.next[2],
                          *const result = in.result;
@@ -82,7 +81,7 @@ void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int 
 }
 }
 
-void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
+ALSO_FOR_AVX2 void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
     const uint8_t* rows[5];
     for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
     const int width = larger.width;
@@ -98,7 +97,8 @@ void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
     }
 }
 
-void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch, int16_t* out) {
+ALSO_FOR_AVX2 void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch,
+                              int16_t* out) {
     const uint8_t *const above = smaller.nearest_row(row / 2 - 1), *const here = smaller.row(row / 2),
                          *const below = smaller.nearest_row(row / 2 + 1);
     const int columns = smaller.width;

@@ -3,17 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 // The picture with its tones spread evenly, so that exposures of one scene look alike.
 static Image<uint8_t> evened(Plane<const uint8_t> luma, const Histogram& histogram) {
-    const Distribution tones = ko_qv_histogram_cdf(histogram, 8);
+    const Distribution distribution = ko_qv_histogram_cdf(histogram, 8);
+    std::array<uint8_t, 256> tones;
+    std::copy(distribution.begin(), distribution.end(), tones.begin());   // where 256 is 0
     Image<uint8_t> image(luma.size());
-    parallel_for(image->height, [&](int y) {
-        const uint8_t* const from = luma.row(y);
-        uint8_t* const to = image->row(y);
-        for (int x = 0; x < image->width; ++x) to[x] = static_cast<uint8_t>(tones[from[x]]);
-    });
+    parallel_for(image->height, [&](int y) { look_up(tones, luma.row(y), image->row(y), luma.width); });
     return image;
 }
 

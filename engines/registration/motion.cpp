@@ -7,11 +7,9 @@ Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to) {
     return forth * motion * back;
 }
 
-Motion at_half_size(const Motion& motion) {
-    Motion half = motion;
-    half.c[2] /= 2, half.c[5] /= 2;
-    half.c[6] *= 2, half.c[7] *= 2;
-    return half;
+Motion at_scale(const Motion& motion, double x, double y) {
+    const Motion back{{1 / x, 0, 0, 0, 1 / y, 0, 0, 0, 1}}, forth{{x, 0, 0, 0, y, 0, 0, 0, 1}};
+    return forth * motion * back;
 }
 
 Envelope::Envelope(ZelSize frame) : x(frame.width * 0.039f), y(frame.height * 0.039f) {}

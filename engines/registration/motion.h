@@ -11,8 +11,9 @@ inline bool ko_qv_motion_matrix_is_identity(const Motion& m) { return std::equal
 
 // Between planes whose pictures begin at `from` and `to` instead of 0, 0
 Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to);
-// For planes of half the size, as chroma's
-Motion at_half_size(const Motion& motion);
+// For pictures of another size, such as postviews; and for planes of half the size, as chroma's
+Motion at_scale(const Motion& motion, double x, double y);
+inline Motion at_half_size(const Motion& motion) { return at_scale(motion, 0.5, 0.5); }
 
 // How far a corner may move: 3.9 % of each side. Frames are padded by that much before they are warped.
 struct Envelope {

@@ -5,10 +5,12 @@
 
 #include "core/convert.h"
 #include "core/error.h"
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 // One row of all columns that have neighbours on both sides
-static void halve(const uint8_t* above, const uint8_t* row, const uint8_t* below, int end, uint8_t* to) {
+ALSO_FOR_AVX2 static void halve(const uint8_t* above, const uint8_t* row, const uint8_t* below, int end,
+                                uint8_t* to) {
     const auto across = [](const uint8_t* at) { return (at[-1] + 2 * at[0] + at[1]) >> 2; };
 #pragma GCC ivdep   // levels lie apart
     for (int x = 1; x < end; ++x)

@@ -4,12 +4,15 @@
 #include "core/dump.h"
 #include "core/error.h"
 #include "core/frame.h"
+#include "core/image.h"
 #include "core/log.h"
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "engines/registration/warp_host.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
+#include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
 
@@ -19,6 +22,28 @@ ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t)
       deghost_{{true, t.dg_luma_thr, t.dg_chroma_thr}, {false, t.dg_luma_thr, t.dg_chroma_thr}},
       luma_(ko_qv_luma_blend_tuning(t.luma_highlights, t.luma_mid_tones, t.luma_shadows, t.luma_sharpness)),
       chroma_(t.chroma_highlights_sat, t.chroma_transient_width) {}
+
+// Postviews tell how levels match, once they lie on each other as the frames do.
+static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&settings)[2], Bracket postviews,
+                                                   std::array<GlobalMotion, 2> motions, ZelSize frame) {
+    for (int i = 0; i < 2; ++i)
+        if (motions[i].exceeds_envelope) motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
+    const ZelSize size = postviews[1].luma.size();
+    const double x = double(size.width) / frame.width, y = double(size.height) / frame.height;
+    RgbDistributions of_reference, of_frame[2];
+    std::optional<Colour> white;
+    parallel_for(2, [&](int i) {
+        const Nv12Image aligned(size);
+        ko_qv_warp_host(postviews[2 * i], at_scale(motions[i].motion, x, y), aligned);
+        of_frame[i] = ko_qv_calc_deghost_rgb_cdf(aligned);
+        if (i == 0)
+            white = colour_of_white(postviews[1], aligned);
+        else
+            of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
+    });
+    return {DeghostParams(settings[0], of_reference, of_frame[0], white, motions[0].motion),
+            DeghostParams(settings[1], of_reference, of_frame[1], {}, motions[1].motion)};
+}
 
 void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
                         Nv12<uint8_t> picture) const {
@@ -44,12 +69,7 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     if (is_on(dump_aligned)) log_pictures("input_aligned", composition->exposures());
     {
         const StepTimer step("Deghosting", 4);
-        const RgbDistributions reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
-        const auto params = [&](int i) {
-            const Frame shown = postviews[is_lost[i] ? 1 : 2 * i];
-            return DeghostParams(deghost_[i], reference, ko_qv_calc_deghost_rgb_cdf(shown));
-        };
-        composition->deghost({params(0), params(1)});
+        composition->deghost(deghost_params(deghost_, postviews, motions, picture.luma.size()));
     }
     if (is_on(dump_deghosted)) {
         const auto [dark, middle, bright] = composition->exposures();

@@ -22,22 +22,23 @@ std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histog
     std::array<GlobalMotion, 2> motions;
     {
         const StepTimer step("Multires+alignment", 2);
-        for (int i = 0; i < 2; ++i)
+        parallel_for(2, [&](int i) {
             motions[i] =
                 fit_exposure({frames_[1].luma, histograms[1]}, {frames_[2 * i].luma, histograms[2 * i]});
+        });
     }
     const StepTimer step("Warping", 3);
-    for (int i = 0; i < 2; ++i) {   // one at a time, for its working memory
+    parallel_for(2, [&](int i) {
         if (motions[i].exceeds_envelope)
             copy(frames_[1], aligned_[i]);
         else
             ko_qv_warp_host(frames_[2 * i], motions[i].motion, aligned_[i]);
-    }
+    });
     return motions;
 }
 
 void HdrCpu::deghost(const std::array<DeghostParams, 2>& params) {
-    for (int i = 0; i < 2; ++i) ko_qv_deghost_host(frames_[1], params[i], aligned_[i]);
+    parallel_for(2, [&](int i) { ko_qv_deghost_host(frames_[1], params[i], aligned_[i]); });
 }
 
 void HdrCpu::fuse_luma(const LumaBlendSettings& settings) {

@@ -1,15 +1,13 @@
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <opencv2/photo.hpp>
 
+#include "bench/support/keep_pages.h"
 #include "scenes/room.h"
 
 // The yardstick of `hdr`: the same exposures, aligned and fused.
 static void opencv_exposure_fusion(benchmark::State& state) {
-    // Without this, most of the time would go into page faults.
-    mallopt(M_MMAP_THRESHOLD, 1 << 30);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    keep_pages();
     const int width = state.range(0), height = state.range(1);
     const Burst burst =
         bracket(Room(width, height, 1), width, height, camera_motion(width, height, 8, 3, 0.2),

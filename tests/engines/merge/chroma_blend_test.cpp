@@ -57,6 +57,20 @@ TEST(ChromaBlend, TuningAndWeights) {
         EXPECT_EQ(second[code], weight) << code;
 }
 
+// They reflect hardly any light, but all of it in one channel.
+TEST(ChromaBlend, DarkRedAndBlueStayColourful) {
+    for (const auto& [y, u, v] : {std::array{9, 123, 143}, {3, 143, 126}}) {
+        Nv12Image picture = flat({8, 8}, y);
+        for (int row = 0; row < 4; ++row)
+            for (int x = 0; x < 8; ++x) picture.chroma->row(row)[x] = x % 2 ? v : u;
+        Nv12Image composed = flat({8, 8}, y);
+        const std::array<Nv12<const uint8_t>, 3> exposures{picture, picture, picture};
+        ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), GammaCurves(), composed);
+        EXPECT_NEAR(composed.chroma->row(2)[4], u, 7) << y;
+        EXPECT_NEAR(composed.chroma->row(2)[5], v, 7) << y;
+    }
+}
+
 // One pixel by the definition: the composed luma's code and three exposures give a colour.
 std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCurves& gamma) {
     const ChromaBlendSettings settings(195, 95);

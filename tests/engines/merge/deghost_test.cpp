@@ -15,7 +15,9 @@ RgbDistributions even() {
     const Distribution distribution = ko_qv_histogram_cdf(histogram, 28);
     return {distribution, distribution, distribution};
 }
-DeghostParams params(bool darker) { return {DeghostSettings(darker, 145, 145), even(), even()}; }
+DeghostParams params(bool darker, std::optional<Colour> white = {}) {
+    return {DeghostSettings(darker, 145, 145), even(), even(), white};
+}
 
 TEST(Deghost, TuningChoosesABand) {
     const struct {
@@ -63,38 +65,42 @@ TEST(Deghost, TablesFollowTheHistograms) {
     EXPECT_EQ(dark.luma_ramp[12], 255);
 }
 
-// One 2x2 block by the definition
+// One 2x2 block by the definition, whose reference was matched
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    int (&weights)[3]) {
-    float difference[3];
-    bool above[3], below[3], below_all = true;
+    float difference[3], beside_white[3];
+    bool above[3], below[3], has_white = false, counts = false;
     for (int c = 0; c < 3; ++c) {
         float seen = 0, matched = 0;
-        for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += p.match_lut[c][reference[c][i]];
+        for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += reference[c][i];
         seen = std::nearbyint(seen / 4), matched = std::nearbyint(matched / 4);
         above[c] = seen >= p.mapped_range[c].low || matched >= p.mapped_range[c].low;
         below[c] = seen < p.mapped_range[c].high || matched < p.mapped_range[c].high;
-        below_all = below_all && below[c];
-        difference[c] = matched - seen;
+        const float size = std::abs(matched - seen), sign = matched < seen ? -1 : 1;
+        const float margin = std::floor(std::max(p.match_lut[c][24] - matched, 0.0f) / 4);
+        difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
+        const bool hides = !below[c] || (matched < seen && matched >= p.match_lut[c][190]);
+        beside_white[c] = hides ? 0 : sign * std::max(size - 48, 0.0f);
+        has_white = has_white || !below[c];
+        counts = counts || beside_white[c] != 0;
     }
-    const bool joint = p.settings.joint_exclusion;
-    for (int c = 0; c < 3; ++c)
-        if (!above[c] || !(joint ? below_all : below[c])) difference[c] = 0;
-    const auto [r, g, b] = difference;
+    const bool apart = p.settings.joint_exclusion && has_white;
+    const auto& [r, g, b] = apart ? beside_white : difference;
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
     weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
     weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
                                         size(0.5f * r - 0.41869f * g - 0.08131f * b))];
-    weights[2] = (joint ? below_all : above[1] && below[1]) ? 255 : 0;
+    weights[2] = (apart ? counts : above[1] && below[1]) ? 255 : 0;
 }
 
 TEST(Deghost, BlocksAreComparedByTheFormula) {
     std::mt19937 random(1);
     for (const bool darker : {false, true})
         for (int round = 0; round < 200; ++round) {
-            const DeghostParams p = params(darker);
+            const Colour white{200, 210, 220};
+            const DeghostParams p = params(darker, darker ? std::optional(white) : std::nullopt);
             RgbBlocks<uint8_t> frame, reference;
-            const int base = random() % 256, spread = random() % 60 + 1;
+            const int base = random() % 256, spread = random() % 160 + 1;
             for (int c = 0; c < 3; ++c)
                 for (int pixel = 0; pixel < 4; ++pixel)
                     for (int i = 0; i < blocks_at_once; ++i) {
@@ -107,11 +113,16 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
             compare(frame, reference, p, ghosts);
             for (int i = 0; i < blocks_at_once; ++i) {
                 int f[3][4], r[3][4], expected[3];
-                for (int c = 0; c < 3; ++c)
-                    for (int pixel = 0; pixel < 4; ++pixel) {
-                        f[c][pixel] = frame.c[c][pixel][i], r[c][pixel] = before.c[c][pixel][i];
-                        ASSERT_EQ(reference.c[c][pixel][i], p.match_lut[c][r[c][pixel]]);
+                for (int pixel = 0; pixel < 4; ++pixel) {
+                    const auto level = [&](int c) { return before.c[c][pixel][i]; };
+                    const int least = std::min({level(0), level(1), level(2)});
+                    const double share = darker ? std::clamp((least - 234) / 16.0, 0.0, 1.0) : 0;
+                    for (int c = 0; c < 3; ++c) {
+                        f[c][pixel] = frame.c[c][pixel][i], r[c][pixel] = reference.c[c][pixel][i];
+                        const int matched = p.match_lut[c][level(c)];
+                        ASSERT_EQ(r[c][pixel], std::nearbyint(matched + (white[c] - matched) * share));
                     }
+                }
                 compare_block(f, r, p, expected);
                 ASSERT_EQ(ghosts.luma[i], expected[0]);
                 ASSERT_EQ(ghosts.chroma[i], expected[1]);

@@ -76,6 +76,30 @@ TEST_F(Hdr, ASkyThatIsWhiteInTheReferenceIsShown) {
     EXPECT_LT(errors / (height / 2 - 40) / (width - 40), 5);
 }
 
+// The wall and somebody's red are equally white in one channel, which hides nobody.
+TEST_F(Hdr, SomebodyInRedLeavesAWhiteWall) {
+    const Surfaces surfaces(5);
+    const auto left = [](int frame) { return 120 + 160 * frame; };
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i) {
+        const auto light = [&](double x, double y) -> Rgb {
+            if (y > height / 2) return surfaces(x, y) * 0.5f;
+            const bool is_red = x >= left(i) && x < left(i) + 80 && y > 60;
+            return is_red ? Rgb{1.3f, 0.05f, 0.05f} : Rgb{1.3f, 1.3f, 1.3f};
+        };
+        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); }, {}, burst.frames[i]);
+    }
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    const int wall = luma_at(*burst.out, 40, 150);
+    for (const int frame : {0, 2})
+        for (int y = 80; y < height / 2 - 20; ++y)
+            for (int x = left(frame); x < left(frame) + 80; ++x) {
+                ASSERT_NEAR(luma_at(*burst.out, x, y), wall, 30) << x << ", " << y;
+                ASSERT_NEAR(luma_at(*burst.out, x, height + y / 2), 128, 6) << x << ", " << y;
+            }
+}
+
 TEST_F(Hdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     const Burst far = shifted_bracket(120, 3);
     Burst replaced = shifted_bracket(120, 3);
@@ -94,8 +118,11 @@ TEST_F(Hdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
 TEST_F(Hdr, APlainWallIsNotLost) {
     Burst burst(width, height, 3);
     for (int i = 0; i < 3; ++i)
-        render([&](double, double) { return srgb({0.2f, 0.2f, 0.2f}, 2 * (i - 1)); },
-               {identity, sensor_noise(32), 10u + i}, burst.frames[i]);
+        render(
+            [&](double, double) {
+                return srgb({0.2f, 0.2f, 0.2f}, 2 * (i - 1));
+            },
+            {identity, sensor_noise(32), 10u + i}, burst.frames[i]);
     scale_postviews(burst);
     EXPECT_EQ(compose(burst), 0);
 }

@@ -6,3 +6,10 @@ kernel void halve(global const uint16_t* from, DevicePlane source, global uint16
     const int end = min(first + samples_at_once, destination.width);
     for (int x = first; x < end; ++x) to[place(destination, x, y)] = from[place(source, x, y)] / 2;
 }
+
+constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
+
+kernel void twice(read_only image2d_t from, write_only image2d_t to) {
+    const int2 at = {get_global_id(0), get_global_id(1)};
+    write_imagef(to, at, 2 * read_imagef(from, nearest, at));
+}

@@ -1,0 +1,48 @@
+#include "pipelines/vhdr/block_motion.h"
+
+#include <algorithm>
+
+#include "platform/parallel.h"
+
+// Beyond the edges, the plane repeats them.
+static void copy_part(Plane<const uint8_t> plane, int left, int top, ZelSize size, uint8_t* to) {
+    const bool inside = left >= 0 && left + size.width <= plane.width;
+    for (int y = 0; y < size.height; ++y, to += size.width) {
+        const uint8_t* const row = plane.nearest_row(top + y);
+        if (inside)
+            std::copy_n(row + left, size.width, to);
+        else
+            for (int x = 0; x < size.width; ++x) to[x] = row[std::clamp(left + x, 0, plane.width - 1)];
+    }
+}
+
+static BlockVector find_block(Plane<const uint8_t> plane, Plane<const uint8_t> other, int left, int top,
+                              BlockVector prediction) {
+    const int dx = whole_sample(prediction.x), dy = whole_sample(prediction.y);
+    uint8_t block[block_samples], vicinity[vicinity_width * vicinity_height];
+    copy_part(plane, left, top, {block_side, block_side}, block);
+    copy_part(other, left + dx - reach_across - 1, top + dy - reach_down - 1,
+              {vicinity_width, vicinity_height}, vicinity);
+
+    uint64_t best = UINT64_MAX;
+    for (int column = 0; column < columns_tried; ++column)
+        best = std::min(best, best_in_column(block, vicinity, column));
+    Match match = match_of(best);
+    for (const int step : {2, 1}) {
+        int differences[8];
+        for (int i = 0; i < 8; ++i) differences[i] = difference_at(block, vicinity, beside(match, step, i));
+        match = better(match, step, differences);
+    }
+    return vector_of(match, dx, dy);
+}
+
+void find_blocks(Plane<const uint8_t> plane, Plane<const uint8_t> other,
+                 std::span<const BlockVector> predictions, std::span<BlockVector> found) {
+    const ZelSize blocks = blocks_of_plane(plane.size());
+    parallel_for(blocks.height, [&](int y) {
+        for (int x = 0; x < blocks.width; ++x) {
+            const size_t i = size_t{1} * y * blocks.width + x;
+            found[i] = find_block(plane, other, x * block_side, y * block_side, predictions[i]);
+        }
+    });
+}

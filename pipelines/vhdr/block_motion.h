@@ -1,0 +1,16 @@
+// Where the blocks of a plane went.
+#pragma once
+#include <cstdlib>
+#include <span>
+
+#include "core/view.h"
+#include "pipelines/vhdr/block_motion.clh"
+
+inline ZelSize blocks_of_plane(ZelSize plane) {
+    return {(plane.width + block_side - 1) / block_side, (plane.height + block_side - 1) / block_side};
+}
+
+// For each block of `plane`, row by row, how far from its own place it lies in `other`, which has the same
+// size. It is looked for around its predicted place.
+void find_blocks(Plane<const uint8_t> plane, Plane<const uint8_t> other,
+                 std::span<const BlockVector> predictions, std::span<BlockVector> found);

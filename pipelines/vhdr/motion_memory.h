@@ -1,0 +1,46 @@
+// Where the blocks of the last pairs disagreed with the camera's motion: what moves by itself has less of a
+// say about the next one.
+#pragma once
+#include <span>
+
+#include "core/image.h"
+
+// How far a spot of the long exposure has moved in the short one, in half pixels
+struct HalfPixels {
+    int x, y;
+};
+
+struct Face {
+    int left, top, right, bottom;   // in pixels, the last ones included
+};
+
+// Those that have a vote: all but the outermost ones
+template <class Body> void for_inner_blocks(ZelSize blocks, const Body& body) {
+    for (int y = 1; y < blocks.height - 1; ++y)
+        for (int x = 1; x < blocks.width - 1; ++x) body(x, y);
+}
+
+class MotionMemory {
+  public:
+    explicit MotionMemory(ZelSize blocks);
+
+    // Goes on to the next pair. Blocks on faces are distrusted.
+    void follow(HalfPixels last_motion, std::span<const Face> faces = {});
+    float trust(int x, int y) const { return std::min(fast_->row(y)[x], slow_->row(y)[x]); }
+
+    const Image<float> agreed;   // 1 for blocks that moved with the camera, 0 for others
+
+  private:
+    const Image<float> fast_, slow_;   // the former forgets sooner
+};
+
+struct TrustSteps {
+    float down, up;   // per pair
+};
+struct MemorySteps {
+    TrustSteps fast, slow;
+};
+MemorySteps steps_after(HalfPixels motion);
+float moved_towards(float goal, float value, TrustSteps steps);
+// Between four blocks. `outside` where one of them lies beyond the edge.
+float between_blocks(Plane<const float> map, float x, float y, float outside);

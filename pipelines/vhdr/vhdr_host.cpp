@@ -1,0 +1,104 @@
+#include "pipelines/vhdr/pyramid.clh"
+#include "pipelines/vhdr/vhdr_target.h"
+#include "platform/parallel.h"
+
+namespace {
+// As a device sees it. The first sample is where the plane starts.
+template <class Sample> DevicePlane shape_of(Plane<Sample> plane) {
+    return {0, plane.width, plane.height, plane.stride / int{sizeof(Sample)}};
+}
+
+Exposure exposure_of(Nv12<const uint16_t> frame) {
+    return {frame.luma.data, shape_of(frame.luma), frame.chroma.data, shape_of(frame.chroma)};
+}
+
+// Calls body(first, y) as a device does, for each `samples_at_once` samples of a row.
+template <class Body> void for_samples(ZelSize size, const Body& body) {
+    parallel_for(size.height, [&](int y) {
+        for (int first = 0; first < size.width; first += samples_at_once) body(first, y);
+    });
+}
+
+using Levels = std::array<Image<uint8_t>, coarsest_level + 1>;   // by their number
+
+Levels pyramid_of(Plane<const uint16_t> luma, float brightness) {
+    Levels levels;
+    for (int i = finest_level; i <= coarsest_level; ++i) {
+        const Plane<uint8_t> half = levels[i] = Image<uint8_t>(size_of_level(luma.size(), i));
+        const Plane<const uint8_t> whole = levels[i - 1];
+        for_samples(half.size(), [&](int first, int y) {
+            if (i == finest_level)
+                halve_frame(luma.data, shape_of(luma), brightness, half.data, shape_of(half), first, y);
+            else
+                halve_level(whole.data, shape_of(whole), half.data, shape_of(half), first, y);
+        });
+    }
+    return levels;
+}
+
+void warp(Plane<const uint16_t> plane, int channels, HalfPixels quarters, Plane<uint16_t> to) {
+    for_samples(to.size(), [&](int first, int y) {
+        warp(plane.data, shape_of(plane), channels, quarters.x, quarters.y, to.data, shape_of(to), first, y);
+    });
+}
+
+class VhdrHost : public VhdrComposition {
+  public:
+    VhdrHost(const ExposurePair& frames, const VideoPicture& picture)
+        : frames_(frames), picture_(picture), blocks_{picture.luma.width / 2, picture.luma.height / 2} {
+        for (Image<uint16_t>& colour : merged_) colour = Image<uint16_t>(picture.luma.size());
+    }
+
+    void build_pyramids(float exposure_ratio) override {
+        short_levels_ = pyramid_of(frames_.short_one.luma, exposure_ratio / 256);
+        long_levels_ = pyramid_of(frames_.long_one.luma, 1 / 256.0f);
+    }
+    void find_blocks(int level, std::span<const BlockVector> predictions,
+                     std::span<BlockVector> found) override {
+        ::find_blocks(long_levels_[level], short_levels_[level], predictions, found);
+    }
+    Plane<const uint8_t> long_level(int level) override { return long_levels_[level]; }
+
+    void merge(HalfPixels motion, const MergeLimits& limits) override {
+        const Image<uint16_t> luma(frames_.short_one.luma.size()), chroma(frames_.short_one.chroma.size());
+        warp(frames_.short_one.luma, 1, {2 * motion.x, 2 * motion.y}, luma);
+        warp(frames_.short_one.chroma, 2, motion, chroma);
+        const Exposure short_one = exposure_of({luma, chroma}), long_one = exposure_of(frames_.long_one);
+
+        const Image<uint16_t> ghosts(blocks_), grown(blocks_);
+        const DevicePlane map = shape_of<uint16_t>(ghosts);
+        for_samples(blocks_, [&](int first, int row) {
+            find_ghosts(short_one, long_one, limits, ghosts->data, map, first, row);
+        });
+        for_samples(blocks_, [&](int first, int row) { grow(ghosts->data, grown->data, map, first, row); });
+        for_samples(blocks_, [&](int first, int row) { soften(grown->data, ghosts->data, map, first, row); });
+        for_samples(blocks_, [&](int first, int row) {
+            ::merge(short_one, long_one, ghosts->data, map, limits, merged_[0]->data, merged_[1]->data,
+                    merged_[2]->data, shape_of<uint16_t>(merged_[0]), first, row);
+        });
+    }
+    void map_tones(const ToneCurves& curves) override {
+        const auto& [luma, u, v] = picture_;
+        for_samples(blocks_, [&](int first, int row) {
+            ::map_tones(merged_[0]->data, merged_[1]->data, merged_[2]->data, shape_of<uint16_t>(merged_[0]),
+                        &curves, luma.data, shape_of(luma), u.data, shape_of(u), v.data, shape_of(v), first,
+                        row);
+        });
+    }
+
+    std::array<Plane<const uint16_t>, 3> merged() override { return {merged_[0], merged_[1], merged_[2]}; }
+
+  private:
+    const ExposurePair frames_;
+    const VideoPicture picture_;
+    const ZelSize blocks_;   // of 2x2 pixels
+    Levels short_levels_, long_levels_;
+    std::array<Image<uint16_t>, 3> merged_;
+};
+}
+
+VhdrTarget vhdr_host() {
+    return [](const ExposurePair& frames, const VideoPicture& picture) {
+        return std::make_unique<VhdrHost>(frames, picture);
+    };
+}

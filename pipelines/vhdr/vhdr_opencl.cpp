@@ -1,0 +1,121 @@
+#include "core/error.h"
+#include "core/opencl/kernel.h"
+#include "pipelines/vhdr/vhdr_target.h"
+
+namespace {
+constexpr char pyramid[] = "pipelines/vhdr/pyramid", block_motion[] = "pipelines/vhdr/block_motion",
+               merge[] = "pipelines/vhdr/merge", tone_mapping[] = "pipelines/vhdr/tone_mapping";
+
+using Levels = std::array<DeviceImage<uint8_t>, coarsest_level + 1>;   // by their number
+
+// Kernels, and what they hand on to each other
+struct Workshop {
+    Workshop(ko_qv_opencl_handler& device, ZelSize frame)
+        : device(device),
+          blocks{frame.width / 2, frame.height / 2},
+          luma(device, frame),
+          chroma(device, {frame.width, frame.height / 2}),
+          ghosts(device, blocks),
+          grown(device, blocks) {
+        for (int i = finest_level; i <= coarsest_level; ++i) {
+            short_levels[i] = {device, size_of_level(frame, i)};
+            long_levels[i] = {device, size_of_level(frame, i)};
+        }
+        for (DeviceImage<uint16_t>& colour : colours) colour = {device, frame};
+    }
+
+    ko_qv_opencl_handler& device;
+    const ZelSize blocks;   // of 2x2 pixels
+    Levels short_levels, long_levels;
+    const DeviceImage<uint16_t> luma, chroma;   // of the short exposure, moved
+    const DeviceImage<uint16_t> ghosts, grown;
+    std::array<DeviceImage<uint16_t>, 3> colours;
+
+    ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
+        level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
+        warped{device, merge, "warped"}, ghosts_found{device, merge, "ghosts_found"},
+        ghosts_grown{device, merge, "ghosts_grown"}, ghosts_softened{device, merge, "ghosts_softened"},
+        merged{device, merge, "merged"}, tones_mapped{device, tone_mapping, "tones_mapped"};
+};
+
+struct DeviceExposure {
+    DeviceExposure(ko_qv_opencl_handler& device, Nv12<const uint16_t> frame)
+        : luma(device, frame.luma), chroma(device, frame.chroma) {}
+    const DeviceImage<const uint16_t> luma, chroma;
+};
+
+class VhdrOpencl : public VhdrComposition {
+  public:
+    VhdrOpencl(Workshop& workshop, const ExposurePair& frames, const VideoPicture& picture)
+        : w_(workshop),
+          short_one_(w_.device, frames.short_one),
+          long_one_(w_.device, frames.long_one),
+          luma_(w_.device, picture.luma),
+          u_(w_.device, picture.u),
+          v_(w_.device, picture.v) {}
+
+    void build_pyramids(float exposure_ratio) override {
+        build(short_one_.luma, exposure_ratio / 256, w_.short_levels);
+        build(long_one_.luma, 1 / 256.0f, w_.long_levels);
+    }
+    void find_blocks(int level, std::span<const BlockVector> predictions,
+                     std::span<BlockVector> found) override {
+        const DeviceImage<uint8_t>& plane = w_.long_levels[level];
+        const DeviceMemory result(w_.device, found.data(), found.size_bytes());
+        w_.blocks_found.run_groups(
+            blocks_of_plane(plane.size()), 32, plane, w_.short_levels[level],
+            DeviceMemory::copy_of(w_.device, predictions.data(), predictions.size_bytes()), result);
+        result.map<BlockVector>();
+    }
+    Plane<const uint8_t> long_level(int level) override {
+        return seen_levels_.emplace_back(w_.long_levels[level].map());
+    }
+
+    void merge(HalfPixels motion, const MergeLimits& limits) override {
+        seen_levels_.clear();
+        w_.warped.run(w_.luma.size(), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, w_.luma);
+        w_.warped.run(w_.chroma.size(), short_one_.chroma, 2, motion.x, motion.y, w_.chroma);
+        w_.ghosts_found.run(w_.blocks, w_.luma, w_.chroma, long_one_.luma, long_one_.chroma, limits,
+                            w_.ghosts);
+        w_.ghosts_grown.run(w_.blocks, w_.ghosts, w_.grown);
+        w_.ghosts_softened.run(w_.blocks, w_.grown, w_.ghosts);
+        w_.merged.run(w_.blocks, w_.luma, w_.chroma, long_one_.luma, long_one_.chroma, w_.ghosts, limits,
+                      w_.colours[0], w_.colours[1], w_.colours[2]);
+    }
+    void map_tones(const ToneCurves& curves) override {
+        seen_colours_ = {};
+        w_.tones_mapped.run(w_.blocks, w_.colours[0], w_.colours[1], w_.colours[2],
+                            DeviceMemory::copy_of(w_.device, &curves, sizeof curves), luma_, u_, v_);
+    }
+    void finish() override { luma_.map(), u_.map(), v_.map(); }
+
+    std::array<Plane<const uint16_t>, 3> merged() override {
+        for (int i = 0; i < 3; ++i) seen_colours_[i] = w_.colours[i].map();
+        return {seen_colours_[0], seen_colours_[1], seen_colours_[2]};
+    }
+
+  private:
+    void build(const DeviceImage<const uint16_t>& luma, float brightness, const Levels& levels) {
+        for (int i = finest_level; i <= coarsest_level; ++i)
+            if (i == finest_level)
+                w_.frame_halved.run(levels[i].size(), luma, brightness, levels[i]);
+            else
+                w_.level_halved.run(levels[i].size(), levels[i - 1], levels[i]);
+    }
+
+    Workshop& w_;
+    const DeviceExposure short_one_, long_one_;
+    const DeviceImage<uint16_t> luma_, u_, v_;   // of the picture
+    std::vector<MappedPlane<const uint8_t>> seen_levels_;
+    std::array<MappedPlane<const uint16_t>, 3> seen_colours_;
+};
+}
+
+VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame) {
+    ko_qv_opencl_handler* const device = opencl_device(context);
+    require(device, "Failed to get OpenCL handler from QV context");
+    return [workshop = std::make_shared<Workshop>(*device, frame)](const ExposurePair& frames,
+                                                                   const VideoPicture& picture) {
+        return std::make_unique<VhdrOpencl>(*workshop, frames, picture);
+    };
+}

@@ -1,0 +1,26 @@
+// Pairs of exposures for video HDR, and what to compare its pictures with.
+#pragma once
+#include "scenes/room.h"
+
+struct VideoPair {
+    VideoPair(int width, int height);
+
+    ko_frame frames[2];   // the short exposure, then the long one
+    ko_frame out;
+
+  private:
+    std::vector<std::unique_ptr<ko_frame, void (*)(ko_frame*)>> owned_;
+};
+
+// In the long exposure, 1 is white. The short one has less of the light by `ratio`, and moved. Between them,
+// the ball rolled on by 60 pixels.
+VideoPair room_pair(const Room& room, int width, int height, float ratio, const Homography& motion,
+                    uint32_t seed);
+inline double frame_of_short_exposure(int width) { return 1 + 60 / (0.12 * width); }
+
+// The sRGB curve as tone mapping, and exposure times of that ratio
+ko_vhdr_config srgb_video(float ratio);
+
+// As NV12 with 8 bits: a composed picture, and a long exposure alone at the brightness of composed ones
+void show(const ko_frame& composed, const ko_frame& nv12);
+void show_long_exposure(const ko_frame& exposure, float ratio, const ko_frame& nv12);

@@ -1,0 +1,57 @@
+#include "pipelines/vhdr/motion_vote.h"
+
+#include <gtest/gtest.h>
+
+#include "scenes/picture.h"
+
+namespace {
+constexpr ZelSize blocks{12, 10};
+constexpr int inner = 10 * 8;
+
+Votes votes(float share, float undecided) {
+    return {picture_of<float>(blocks, [&](int, int) { return share / inner; }), undecided};
+}
+
+TEST(MotionVote, ChoosesOneMotionOrNone) {
+    const struct {
+        const char* name;
+        BlockVector most, others;   // three of four blocks, and each fourth one
+        float share, undecided;
+        bool is_clear;
+        HalfPixels motion;
+        float range_x;
+    } cases[] = {
+        {"a still camera", {0, 0}, {0, 0}, 1, 0, true, {0, 0}, 6},
+        {"2 pixels", {4, 0}, {4, 0}, 1, 0, true, {4, 0}, 7.2f},
+        {"6 pixels are no rest", {12, 0}, {12, 0}, 1, 0, true, {12, 0}, 9.6f},
+        {"4 pixels are none either", {8, -2}, {8, -2}, 1, 0, true, {8, -2}, 8.4f},
+        {"5 pixels up to the left", {-10, -10}, {-10, -10}, 1, 0, true, {-10, -10}, 9},
+        {"200 pixels beside something else", {400, 60}, {-90, 300}, 1, 0, true, {400, 60}, 126},
+        {"nothing but white", {0, 0}, {0, 0}, 0, 1, false, {0, 0}, 6},
+        {"too little that can tell", {40, 0}, {40, 0}, 0.3f, 0.7f, false, {0, 0}, 18},
+        {"hardly any votes", {40, 0}, {40, 0}, 0.09f, 0, false, {0, 0}, 18},
+    };
+    for (const auto& c : cases) {
+        std::vector<BlockVector> vectors(blocks.width * blocks.height, c.most);
+        for (size_t i = 0; i < vectors.size(); i += 4) vectors[i] = c.others;
+        const Vote vote = count(vectors, votes(c.share, c.undecided), {}, 0.1f);
+        EXPECT_EQ(vote.is_clear, c.is_clear) << c.name;
+        EXPECT_EQ(vote.motion.x, c.motion.x) << c.name;
+        EXPECT_EQ(vote.motion.y, c.motion.y) << c.name;
+        EXPECT_FLOAT_EQ(vote.range_x, c.range_x) << c.name;
+    }
+}
+
+TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {
+    const MotionMemory memory(blocks);
+    // Left white, in the middle flat, right with detail
+    const auto exposure = picture_of<uint8_t>(blocks, [](int x, int) { return x < 4 ? 255 : 100; });
+    const auto detail =
+        picture_of<uint8_t>({48, 40}, [](int x, int y) { return x < 32 ? 100 : 80 + (x + y) % 2 * 40; });
+    const Votes votes = weigh(exposure, detail, memory, {});
+    EXPECT_EQ(votes.weights->row(5)[2], 0);
+    EXPECT_EQ(votes.weights->row(5)[5], 0);
+    EXPECT_FLOAT_EQ(votes.weights->row(5)[9], 1.0f / inner);
+    EXPECT_NEAR(votes.undecided, 0.6, 1e-5);
+}
+}

@@ -1,0 +1,44 @@
+#include "pipelines/vhdr/vhdr_settings.h"
+
+#include <gtest/gtest.h>
+
+#include "scenes/picture.h"
+
+namespace {
+TEST(VhdrSettings, MergeLimitsFollowTheExposures) {
+    const struct {
+        const char* name;
+        MergeTuning tuning;
+        float ratio, dark, dark_width, blend_from, blend_width;
+    } cases[] = {
+        {"defaults", {}, 4, 7902.75f, 7902.75f, 25700, 39835},
+        {"equal exposures", {}, 1, 31611, 31611, 25700, 39835},
+        {"a small softness", {123, 41}, 2, 15805.5f, 5268.5f, 25700, 39835},
+        {"more softness than sensitivity", {100, 200}, 1, 25700, 51400, 25700, 39835},
+        {"no softness", {123, 0}, 1, 31611, 1 / 256.0f, 25700, 39835},
+        {"equal blend limits", {123, 123, 123, 229, 229}, 4, 7902.75f, 7902.75f, 58853, 1 / 256.0f},
+    };
+    for (const auto& c : cases) {
+        const MergeLimits limits = merge_limits(c.tuning, c.ratio);
+        EXPECT_FLOAT_EQ(limits.to_short, 1 / c.ratio) << c.name;
+        EXPECT_FLOAT_EQ(limits.bright, 31611) << c.name;
+        EXPECT_FLOAT_EQ(limits.dark, c.dark) << c.name;
+        EXPECT_FLOAT_EQ(1 / limits.dark_slope, c.dark_width) << c.name;
+        EXPECT_NEAR(limits.blend_from, c.blend_from, 0.01) << c.name;
+        EXPECT_FLOAT_EQ(1 / limits.blend_slope, c.blend_width) << c.name;
+    }
+}
+
+TEST(VhdrSettings, DefaultTonesOfGrey) {
+    const ToneCurves curves = tone_curves(default_tones());
+    const DevicePlane plane{0, 2, 2, 2}, colour{0, 1, 1, 1};
+    for (const auto& [grey, luma] : {std::pair<uint16_t, int>{0, 0}, {32768, 1629}, {65535, 2047}}) {
+        const uint16_t from[] = {grey, grey, grey, grey};
+        uint16_t y[4], u, v;
+        map_tones(from, from, from, plane, &curves, y, plane, &u, colour, &v, colour, 0, 0);
+        for (const uint16_t sample : y) EXPECT_EQ(sample, luma) << grey;
+        EXPECT_EQ(u, 1024) << grey;
+        EXPECT_EQ(v, 1024) << grey;
+    }
+}
+}

@@ -1,0 +1,310 @@
+#include "pipelines/vhdr/vhdr.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "bench/support/threads.h"
+#include "core/error.h"
+#include "core/frame.h"
+#include "core/opencl/device.h"
+#include "platform/system.h"
+#include "scenes/video.h"
+#include "tests/support/guarded_memory.h"
+#include "tests/support/system_folder.h"
+
+namespace {
+constexpr int targets[] = {KO_QV_TARGET_REFERENCE_V2, KO_QV_TARGET_GPU_V2};
+
+// The samples of a picture, without what lies between the rows
+std::vector<uint8_t> samples(const ko_frame& frame) {
+    std::vector<uint8_t> bytes;
+    for (const Plane<uint8_t>& plane : view_of(frame).planes)
+        for (int y = 0; y < plane.height; ++y)
+            bytes.insert(bytes.end(), plane.row(y), plane.row(y) + plane.width);
+    return bytes;
+}
+
+// Its last sample ends `distance` bytes before an unreadable page.
+struct EdgeFrame {
+    EdgeFrame(ko_frame_format format, int width, int height, int stride, int distance)
+        : frame{this, 0, width, height, format, stride, 0},   // any address tells the size
+          memory(size() + distance) {
+        frame.data = memory.end() - distance - size();
+        std::memset(memory.begin(), 0xAA, memory.end() - memory.begin());
+    }
+    int64_t size() const {
+        const auto& planes = view_of(frame).planes;
+        const Plane<uint8_t>& last = planes[2].data ? planes[2] : planes[1];
+        return last.row(last.height - 1) + last.width - static_cast<uint8_t*>(frame.data);
+    }
+    ko_frame frame;
+    GuardedMemory memory;
+};
+
+struct Vhdr : testing::Test {
+    Vhdr() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
+    ~Vhdr() { ko_qv_uninit(context); }
+
+    using Pipeline = std::unique_ptr<ko_qv_vhdr, ko_qv_err (*)(ko_qv_vhdr*)>;
+    Pipeline pipeline(int width, int height, int target) {
+        ko_qv_vhdr* vhdr;
+        EXPECT_EQ(ko_qv_vhdr_v2_init(&vhdr, context, width, height, nullptr, target), 0);
+        return {vhdr, ko_qv_vhdr_v2_uninit};
+    }
+
+    const SystemFolder folder;
+    ko_qv_context* context;
+};
+
+VideoPair moved_pair(int width, int height, double dx, uint32_t seed = 1) {
+    return room_pair(Room(width, height, 3), width, height, 4, camera_motion(width, height, dx, -dx / 2),
+                     seed);
+}
+
+TEST_F(Vhdr, TheWindowHasTextureAndTheRoomNoGhost) {
+    constexpr int width = 960, height = 540;
+    const Room room(width, height, 3);
+    VideoPair pair = moved_pair(width, height, 7.5);
+    const ko_vhdr_config config = srgb_video(4);
+    const Burst shown(width, height, 1);
+    render([&](double x, double y) { return srgb(room.light(x, y, 1), -2); }, {}, shown.frames[0]);
+    for (const int target : targets) {
+        ASSERT_EQ(
+            ko_qv_vhdr_v2_compose(pipeline(width, height, target).get(), &pair.out, pair.frames, &config), 0);
+        show(pair.out, *shown.out);
+        EXPECT_GT(luma_psnr(*shown.out, shown.frames[0]), 42) << target;
+        EXPECT_LT(ghost_at(room, *shown.out, frame_of_short_exposure(width), -2), 0.05) << target;
+
+        const std::vector<uint8_t> first = samples(pair.out);
+        const ThreadLimit one(1);
+        ASSERT_EQ(
+            ko_qv_vhdr_v2_compose(pipeline(width, height, target).get(), &pair.out, pair.frames, &config), 0);
+        EXPECT_EQ(samples(pair.out), first) << target;
+    }
+}
+
+TEST_F(Vhdr, AllTargetsWriteTheSameBytesAndNoOthers) {
+    const auto unchanged = [](ko_vhdr_config&) {};
+    const struct {
+        const char* name;
+        int width, height, padding;   // in bytes
+        float ratio;
+        void (*change)(ko_vhdr_config&);
+    } cases[] = {
+        {"one block", 2, 2, 0, 4, unchanged},
+        {"a small picture", 64, 48, 4, 1, unchanged},
+        {"a part of a vector", 130, 66, 0, 3.7f, unchanged},
+        {"a whole picture", 1280, 720, 12, 4, unchanged},
+        {"a high ratio", 1280, 720, 0, 16, unchanged},
+        {"equal blend limits", 130, 66, 8, 4, [](ko_vhdr_config& c) { c.mrg_blend_thr_low = 255; }},
+        {"no sense in the tables", 130, 66, 0, 4,
+         [](ko_vhdr_config& c) {
+             const float nonsense[] = {-5, NAN, 1e38f, -1e38f, INFINITY, -INFINITY, 0.5f};
+             for (int i = 0; i < 1024; i += 3) c.gtm_cfg.gamma_lut[i] = nonsense[i % 7];
+             for (int i = 11; i < 18; ++i) c.gtm_cfg.gain_lut[i] = nonsense[i - 11];
+         }},
+    };
+    const VideoPair room = moved_pair(1280, 720, 7.5);
+    for (const auto& c : cases) {
+        // Small pictures show the corner of the window.
+        const int left = c.width < 1280 ? 752 : 0, top = c.width < 1280 ? 48 : 0,
+                  stride = 2 * c.width + c.padding;
+        const EdgeFrame exposures[] = {
+            {ko_frame_format_nv12_16, c.width, c.height, stride, c.padding ? 2 : 0},
+            {ko_frame_format_nv12_16, c.width, c.height, stride, 0}};
+        for (int i = 0; i < 2; ++i)
+            for (int plane = 0; plane < 2; ++plane) {
+                const Plane<uint8_t> from = view_of(room.frames[i]).planes[plane],
+                                     to = view_of(exposures[i].frame).planes[plane];
+                for (int y = 0; y < to.height; ++y)
+                    std::copy_n(from.row(y + top / (plane + 1)) + 2 * left, to.width, to.row(y));
+            }
+        ko_vhdr_config config = srgb_video(c.ratio);
+        c.change(config);
+        const GuardedMemory packed(4266);
+        std::memcpy(packed.end() - 4266, &config, 4266);
+
+        std::vector<uint8_t> expected;
+        for (const int target : targets) {
+            EdgeFrame out(ko_frame_format_yuv420_16, c.width, c.height, stride, 2);
+            const ko_frame frames[] = {exposures[0].frame, exposures[1].frame};
+            ASSERT_EQ(ko_qv_vhdr_v2_compose(pipeline(c.width, c.height, target).get(), &out.frame, frames,
+                                            reinterpret_cast<const ko_vhdr_config*>(packed.end() - 4266)),
+                      0)
+                << c.name;
+            const std::vector<uint8_t> written = samples(out.frame);
+            if (expected.empty()) expected = written;
+            EXPECT_EQ(written, expected) << c.name;
+            for (const Plane<uint8_t>& plane : view_of(out.frame).planes)
+                for (int y = 0; y < plane.height; ++y) std::memset(plane.row(y), 0xAA, plane.width);
+            EXPECT_EQ(std::count(out.memory.begin(), out.memory.end(), 0xAA),
+                      out.memory.end() - out.memory.begin())
+                << c.name;
+        }
+    }
+}
+
+// Frames come from ever new memory, as a camera's may. The device keeps none of it.
+TEST_F(Vhdr, AVideoIsTheSameOnAllTargetsAndLeavesNothingBehind) {
+    constexpr int width = 320, height = 240;
+    std::vector<VideoPair> video;
+    for (int i = 0; i < 20; ++i) video.push_back(moved_pair(width, height, 6 * std::sin(i), i));
+    const auto host = pipeline(width, height, KO_QV_TARGET_REFERENCE_V2),
+               device = pipeline(width, height, KO_QV_TARGET_GPU_V2);
+    const auto clGetContextInfo = reinterpret_cast<decltype(::clGetContextInfo)*>(
+        library_function("libOpenCL.so.1", "clGetContextInfo"));
+    const auto references = [&] {
+        cl_uint count = 0;
+        clGetContextInfo(opencl_device(*context)->context.get(), CL_CONTEXT_REFERENCE_COUNT, sizeof count,
+                         &count, nullptr);
+        return count;
+    };
+    cl_uint before = 0;
+    for (int i = 0; i < 200; ++i) {
+        VideoPair pair(width, height);
+        for (int f = 0; f < 2; ++f)
+            std::memcpy(pair.frames[f].data, video[i % 20].frames[f].data, pair.frames[f].size);
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(device.get(), &pair.out, pair.frames, nullptr), 0) << i;
+        if (!i) before = references();
+        if (i >= 20) continue;
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(host.get(), &video[i].out, pair.frames, nullptr), 0) << i;
+        EXPECT_EQ(samples(pair.out), samples(video[i].out)) << i;
+    }
+    EXPECT_EQ(references(), before);
+}
+
+TEST_F(Vhdr, WhatIsRefusedChangesNothing) {
+    const std::pair<const char*, void (*)(VideoPair&, ko_vhdr_config&)> cases[] = {
+        {"8 bits", [](VideoPair& p, ko_vhdr_config&) { p.frames[1].format = ko_frame_format_nv12; }},
+        {"another output", [](VideoPair& p, ko_vhdr_config&) { p.out.format = ko_frame_format_nv12_16; }},
+        {"a smaller exposure", [](VideoPair& p, ko_vhdr_config&) { p.frames[0].width -= 2; }},
+        {"a smaller output", [](VideoPair& p, ko_vhdr_config&) { p.out.height -= 2; }},
+        {"no data", [](VideoPair& p, ko_vhdr_config&) { p.frames[0].data = nullptr; }},
+        {"too little data", [](VideoPair& p, ko_vhdr_config&) { p.frames[1].size = 1000; }},
+        {"an odd address",
+         [](VideoPair& p, ko_vhdr_config&) {
+             p.frames[0].data = static_cast<uint8_t*>(p.frames[0].data) + 1;
+         }},
+        {"an odd stride", [](VideoPair& p, ko_vhdr_config&) { --p.frames[0].stride, p.frames[0].size = 0; }},
+        {"odd chroma rows", [](VideoPair& p, ko_vhdr_config&) { p.out.stride -= 2, p.out.size = 0; }},
+        {"no short exposure", [](VideoPair&, ko_vhdr_config& c) { c.se_exposure_time = 0; }},
+        {"a negative exposure", [](VideoPair&, ko_vhdr_config& c) { c.le_exposure_time = -4; }},
+        {"another finest level", [](VideoPair&, ko_vhdr_config& c) { c.gae_pyr_low = 3; }},
+        {"a level that isn't there", [](VideoPair&, ko_vhdr_config& c) { c.gae_pyr_high = 7; }},
+    };
+    constexpr int width = 320, height = 240;
+    VideoPair first = moved_pair(width, height, 3, 1), second = moved_pair(width, height, 9, 2);
+    const ko_vhdr_config config = srgb_video(4);
+    for (const int target : targets) {
+        const auto alone = pipeline(width, height, target), disturbed = pipeline(width, height, target);
+        for (const Pipeline& p : {std::ref(alone), std::ref(disturbed)})
+            ASSERT_EQ(ko_qv_vhdr_v2_compose(p.get(), &first.out, first.frames, &config), 0);
+        const std::vector<uint8_t> before = samples(first.out);
+        for (const auto& [name, spoil] : cases) {
+            const ko_frame frames[] = {first.frames[0], first.frames[1]}, out = first.out;
+            ko_vhdr_config spoilt = srgb_video(16);
+            spoilt.mrg_blend_thr_low = 7;
+            spoil(first, spoilt);
+            EXPECT_EQ(ko_qv_vhdr_v2_compose(disturbed.get(), &first.out, first.frames, &spoilt),
+                      KO_QV_ERR_GENERAL)
+                << name;
+            std::copy_n(frames, 2, first.frames), first.out = out;
+            EXPECT_EQ(samples(first.out), before) << name;
+        }
+        // Without a configuration, the last one's limits still hold.
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(alone.get(), &second.out, second.frames, nullptr), 0);
+        const std::vector<uint8_t> expected = samples(second.out);
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(disturbed.get(), &second.out, second.frames, nullptr), 0);
+        EXPECT_EQ(samples(second.out), expected);
+    }
+    EXPECT_EQ(ko_qv_vhdr_v2_compose(nullptr, &first.out, first.frames, &config), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(ko_qv_vhdr_v2_uninit(nullptr), KO_QV_ERR_ARGUMENT);
+    const struct {
+        int width, height, target;
+    } inits[] = {{width, height, 0},
+                 {width, height, 2},
+                 {width + 1, height, 6},
+                 {width, height + 1, 6},
+                 {0, height, 6}};
+    for (const auto& [w, h, target] : inits) {
+        ko_qv_vhdr* vhdr = reinterpret_cast<ko_qv_vhdr*>(1);
+        EXPECT_EQ(ko_qv_vhdr_v2_init(&vhdr, context, w, h, nullptr, target), KO_QV_ERR_ARGUMENT);
+        EXPECT_EQ(vhdr, nullptr);
+    }
+}
+
+// Any target, one step of which fails
+struct Broken : VhdrComposition {
+    Broken(std::unique_ptr<VhdrComposition> whole, int step) : whole_(std::move(whole)), broken_step_(step) {}
+    void pass(int step) const {
+        if (step == broken_step_) throw Error(KO_QV_ERR_INTERNAL, "The step is broken.");
+    }
+    void build_pyramids(float exposure_ratio) override { pass(0), whole_->build_pyramids(exposure_ratio); }
+    void find_blocks(int level, std::span<const BlockVector> predictions,
+                     std::span<BlockVector> found) override {
+        pass(1), whole_->find_blocks(level, predictions, found);
+    }
+    Plane<const uint8_t> long_level(int level) override { return pass(2), whole_->long_level(level); }
+    void merge(HalfPixels motion, const MergeLimits& limits) override {
+        whole_->merge(motion, limits), pass(3);
+    }
+    void map_tones(const ToneCurves& curves) override { whole_->map_tones(curves), pass(4); }
+    void finish() override { whole_->finish(), pass(5); }
+    std::array<Plane<const uint16_t>, 3> merged() override { return whole_->merged(); }
+
+  private:
+    const std::unique_ptr<VhdrComposition> whole_;
+    const int broken_step_;
+};
+
+TEST_F(Vhdr, AFailedStepCostsOnePair) {
+    constexpr int width = 320, height = 240;
+    VideoPair pair = moved_pair(width, height, 3);
+    int broken_step = -1;
+    ko_qv_vhdr vhdr(
+        [&, whole = vhdr_host()](const ExposurePair& frames, const VideoPicture& picture) {
+            return std::make_unique<Broken>(whole(frames, picture), broken_step);
+        },
+        {width, height});
+    ASSERT_EQ(ko_qv_vhdr_v2_compose(&vhdr, &pair.out, pair.frames, nullptr), 0);
+    const std::vector<uint8_t> expected = samples(pair.out);
+    for (int step = 0; step < 6; ++step) {
+        broken_step = step;
+        EXPECT_EQ(ko_qv_vhdr_v2_compose(&vhdr, &pair.out, pair.frames, nullptr), KO_QV_ERR_INTERNAL) << step;
+        broken_step = -1;
+        std::memset(pair.out.data, 0, pair.out.size);
+        EXPECT_EQ(ko_qv_vhdr_v2_compose(&vhdr, &pair.out, pair.frames, nullptr), 0) << step;
+        EXPECT_EQ(samples(pair.out), expected) << step;
+    }
+}
+
+TEST(VhdrLog, TracesTheConfigurationAndDumpsPictures) {
+    const SystemFolder folder("log_dest=0\nprint_vhdr_compose=on\ndump=d\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    VideoPair pair = moved_pair(130, 66, 0);
+    const ko_vhdr_config config = srgb_video(4);
+    ko_qv_vhdr* vhdr;
+    ASSERT_EQ(ko_qv_vhdr_v2_init(&vhdr, context, 130, 66, nullptr, KO_QV_TARGET_REFERENCE_V2), 0);
+    EXPECT_EQ(ko_qv_vhdr_v2_compose(vhdr, &pair.out, pair.frames, &config), 0);
+    ko_qv_vhdr_v2_uninit(vhdr);
+    ko_qv_uninit(context);
+
+    const std::string log = folder.read("qv.log"), tag = "[I][KO_QV_VHDR_v2::]";
+    int lines = 0;
+    for (size_t at = log.find(tag); at != log.npos; at = log.find(tag, at + 1)) ++lines;
+    EXPECT_EQ(lines, 128) << log;
+    std::map<std::string, int> sizes;   // by name, without the time before it
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+        const std::string name = entry.path().filename();
+        if (const size_t at = name.find("_DUMP"); at != name.npos)
+            sizes[name.substr(at + 1)] = entry.file_size();
+    }
+    const std::map<std::string, int> expected{{"DUMP_INPUT_IMAGES_0.bin", pair.frames[0].size},
+                                              {"DUMP_INPUT_IMAGES_1.bin", pair.frames[1].size},
+                                              {"DUMP_HDR_MERGE_OUTPUT.bin", 3 * 66 * 384},
+                                              {"DUMP_GTM_OUTPUT.bin", pair.out.size}};
+    EXPECT_EQ(sizes, expected);
+}
+}
