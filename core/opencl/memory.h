@@ -82,3 +82,13 @@ template <class Sample> class DeviceImage {
     DevicePlane plane_{};
     DeviceMemory memory_;
 };
+
+template <class Sample> struct DeviceNv12 {
+    DeviceNv12() = default;
+    DeviceNv12(ko_qv_opencl_handler& device, ZelSize size)
+        : luma(device, size), chroma(device, {size.width / 2 * 2, size.height / 2}) {}
+    DeviceNv12(ko_qv_opencl_handler& device, Nv12<Sample> host)
+        : luma(device, host.luma), chroma(device, host.chroma) {}
+
+    DeviceImage<Sample> luma, chroma;
+};
