@@ -10,7 +10,7 @@
 #include "core/log.h"
 #include "core/scale.h"
 #include "core/timer.h"
-#include "pipelines/still/ull_v2.h"
+#include "pipelines/still/ull_v2_opencl.h"
 
 static constexpr char tag[] = "KO_QV_ULL";
 
@@ -22,12 +22,21 @@ enum : uint32_t {
     dump_output_postview = 0x200
 };
 
-static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container) {
+static UllTarget target_for(int number, ko_qv_context* context) {
+    if (number == KO_QV_TARGET_REFERENCE_V2) return ull_cpu();
+    ko_qv_opencl_handler* const device = opencl_device(*context);
+    require(device, "There is no OpenCL device.");
+    return ull_opencl(*device);
+}
+
+static std::unique_ptr<UllVersion> version_for(int target, ko_qv_context* context,
+                                               const ko_qv_binary_data* container) {
     if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
         throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
-    require(target == KO_QV_TARGET_REFERENCE_V2, "Target not supported.");
+    require(target == KO_QV_TARGET_REFERENCE_V2 || target == KO_QV_TARGET_GPU_V2, "Target not supported.");
+    require(context, "QV context not set");
     const UllTuning tuning = ull_tuning_from(container);
-    return tuning.level ? std::make_unique<UllV2>(ull_cpu(), tuning) : nullptr;
+    return tuning.level ? std::make_unique<UllV2>(target_for(target, context), tuning) : nullptr;
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
@@ -35,8 +44,7 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
     if (ull) *ull = nullptr;
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        std::unique_ptr<UllVersion> version = version_for(target, tuning);
-        require(context, "QV context not set");
+        std::unique_ptr<UllVersion> version = version_for(target, context, tuning);
         require(width > 1 && height > 1, "The frame size is not valid.");
         *ull = new ko_qv_ull{{width, height}, std::move(version)};
     });
