@@ -10,7 +10,11 @@ if ! command -v apt-get >/dev/null; then
   command -v dpkg-query >/dev/null || echo "Make sure that these are installed (Debian's names): $*"
   exit 0
 fi
-echo "Installing ${missing[*]}"
 as_root=$([ "$(id -u)" = 0 ] || echo sudo)
+if [ "$as_root" ] && ! command -v sudo >/dev/null; then
+  echo "Let root install these packages: ${missing[*]}" >&2
+  exit 1
+fi
+echo "Installing ${missing[*]}"
 $as_root apt-get update -q
 DEBIAN_FRONTEND=noninteractive $as_root apt-get install -q -y --no-install-recommends "${missing[@]}"

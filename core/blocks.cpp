@@ -50,15 +50,23 @@ ALSO_FOR_AVX2 void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, 
     }
 }
 
-ALSO_FOR_AVX2 void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to) {
+ALSO_FOR_AVX2 void to_rgb(const YuvBlocks& from, Arithmetic arithmetic, RgbBlocks<uint8_t>& to) {
     // What chroma adds to each channel is rounded once a block.
     int16_t added[3][blocks_at_once];
-    for (int i = 0; i < blocks_at_once; ++i) {
-        const float u = from.u[i] - 128, v = from.v[i] - 128;
-        added[0][i] = round_to_int(1.402f * v);
-        added[1][i] = round_to_int(-0.344136f * u - 0.714136f * v);
-        added[2][i] = round_to_int(1.772f * u);
-    }
+    if (arithmetic == Arithmetic::whole_numbers)
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const int u = from.u[i] - 128, v = from.v[i] - 128;
+            added[0][i] = rounded<11>(2871 * v);
+            added[1][i] = rounded<11>(-705 * u - 1463 * v);
+            added[2][i] = rounded<11>(3629 * u);
+        }
+    else
+        for (int i = 0; i < blocks_at_once; ++i) {
+            const float u = from.u[i] - 128, v = from.v[i] - 128;
+            added[0][i] = round_to_int(1.402f * v);
+            added[1][i] = round_to_int(-0.344136f * u - 0.714136f * v);
+            added[2][i] = round_to_int(1.772f * u);
+        }
     for (int channel = 0; channel < 3; ++channel)
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < blocks_at_once; ++i) {
@@ -67,15 +75,23 @@ ALSO_FOR_AVX2 void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to) {
             }
 }
 
-ALSO_FOR_AVX2 void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to) {
+ALSO_FOR_AVX2 void to_yuv(const RgbBlocks<uint8_t>& from, Arithmetic arithmetic, YuvBlocks& to) {
     int16_t u[4][blocks_at_once], v[4][blocks_at_once];
     for (int pixel = 0; pixel < 4; ++pixel)
-        for (int i = 0; i < blocks_at_once; ++i) {
-            const float r = from.c[0][pixel][i], g = from.c[1][pixel][i], b = from.c[2][pixel][i];
-            to.y[pixel][i] = round_to_int(0.299f * r + 0.587f * g + 0.114f * b);
-            u[pixel][i] = round_to_int(-0.168736f * r - 0.331264f * g + 0.5f * b);
-            v[pixel][i] = round_to_int(0.5f * r - 0.418688f * g - 0.081312f * b);
-        }
+        if (arithmetic == Arithmetic::whole_numbers)
+            for (int i = 0; i < blocks_at_once; ++i) {
+                const int r = from.c[0][pixel][i], g = from.c[1][pixel][i], b = from.c[2][pixel][i];
+                to.y[pixel][i] = rounded<12>(1225 * r + 2404 * g + 467 * b);
+                u[pixel][i] = rounded<12>(-691 * r - 1357 * g + 2048 * b);
+                v[pixel][i] = rounded<12>(2048 * r - 1715 * g - 333 * b);
+            }
+        else
+            for (int i = 0; i < blocks_at_once; ++i) {
+                const float r = from.c[0][pixel][i], g = from.c[1][pixel][i], b = from.c[2][pixel][i];
+                to.y[pixel][i] = round_to_int(0.299f * r + 0.587f * g + 0.114f * b);
+                u[pixel][i] = round_to_int(-0.168736f * r - 0.331264f * g + 0.5f * b);
+                v[pixel][i] = round_to_int(0.5f * r - 0.418688f * g - 0.081312f * b);
+            }
     for (int i = 0; i < blocks_at_once; ++i) {
         to.u[i] = std::min(rounded<2>(u[0][i] + u[1][i] + u[2][i] + u[3][i]) + 128, 255);
         to.v[i] = std::min(rounded<2>(v[0][i] + v[1][i] + v[2][i] + v[3][i]) + 128, 255);

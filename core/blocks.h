@@ -20,8 +20,11 @@ YuvBlocks load_blocks(Nv12<const uint8_t> picture, int first, int row);
 // Writes what lies inside the picture.
 void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, int first, int row);
 
-void to_rgb(const YuvBlocks& from, RgbBlocks<uint8_t>& to);
-void to_yuv(const RgbBlocks<uint8_t>& from, YuvBlocks& to);
+// Pictures are computed in single precision, or as the camera's image-processing unit does it.
+enum class Arithmetic { single_precision, whole_numbers };
+
+void to_rgb(const YuvBlocks& from, Arithmetic arithmetic, RgbBlocks<uint8_t>& to);
+void to_yuv(const RgbBlocks<uint8_t>& from, Arithmetic arithmetic, YuvBlocks& to);
 
 // For the pixels of one channel
 template <class Table, class Code, class Value>

@@ -5,31 +5,39 @@
 #include "core/error.h"
 #include "core/numbers.h"
 #include "core/tiles.h"
+#include "platform/parallel.h"
 #include "zel/filter/operations.h"
 
-// Between the zones along the edges, whose inner limits lie at multiples of 64 columns and 32 rows from the
-// upper left corner
-static bool is_inside(int x, int y, ZelSize size, int across, int down) {
-    return x >= across && x < size.width / 64 * 64 - across && y >= down && y < size.height / 32 * 32 - down;
+// Calls body(y, begin, end) for all samples but those of the inner rectangle.
+static void along_edges(ZelSize size, int left, int top, int right, int bottom, const auto& body) {
+    parallel_for(size.height, [&](int y) {
+        if (y < top || y >= bottom || left >= right) return body(y, 0, size.width);
+        body(y, 0, left);
+        body(y, right, size.width);
+    });
+}
+
+// The zones end at multiples of 64 columns and 32 rows from the upper left corner.
+static void along_zones(ZelSize size, int across, int down, const auto& body) {
+    along_edges(size, across, down, size.width / 64 * 64 - across, size.height / 32 * 32 - down, body);
 }
 
 void ko_qv_preproc_frame_border(Plane<uint8_t> luma, int across, int down) {
-    across = round_up(across, 64) + 64;
-    down = round_up(down, 32);
-    for (int y = 0; y < luma.height; ++y)
-        for (int x = 0; x < luma.width; ++x)
-            if (!luma.row(y)[x] && !is_inside(x, y, luma.size(), across, down)) luma.row(y)[x] = 1;
+    along_zones(luma.size(), round_up(across, 64) + 64, round_up(down, 32), [&](int y, int begin, int end) {
+        uint8_t* const row = luma.row(y);
+        for (int x = begin; x < end; ++x) row[x] = std::max<uint8_t>(row[x], 1);
+    });
 }
 
 void ko_qv_border_create_mask(Plane<const uint8_t> warped_luma, Plane<uint8_t> mask, int across, int down) {
-    across = round_up(across, 64);
-    down = round_up(down, 32);
-    for (int y = 0; y < mask.height; ++y)
-        for (int x = 0; x < mask.width; ++x) {
-            const bool edge = std::min(x, y) < 2 || x >= mask.width - 2 || y >= mask.height - 2;
-            const bool from_beyond = !warped_luma.row(y)[x] && !is_inside(x, y, mask.size(), across, down);
-            mask.row(y)[x] = edge || from_beyond ? 255 : 0;
-        }
+    parallel_for(mask.height, [&](int y) { std::fill_n(mask.row(y), mask.width, 0); });
+    along_zones(mask.size(), round_up(across, 64), round_up(down, 32), [&](int y, int begin, int end) {
+        const uint8_t* const from = warped_luma.row(y);
+        uint8_t* const to = mask.row(y);
+        for (int x = begin; x < end; ++x) to[x] = from[x] ? 0 : 255;
+    });
+    along_edges(mask.size(), 2, 2, mask.width - 2, mask.height - 2,
+                [&](int y, int begin, int end) { std::fill(mask.row(y) + begin, mask.row(y) + end, 255); });
 }
 
 // Sums over 2 * radius + 1 samples across the edge, with 255 beyond it. A mark grows by half the radius and
@@ -55,29 +63,36 @@ static void smooth(Plane<uint8_t> mask, ZelRect band, bool vertical, int radius)
                 ko_qv_round_shift(int64_t{means->row(y)[x]} * multiplier, 10 - log2_divisor), 255));
 }
 
-// `shared` is how many luma samples in a row or column have one of the plane's.
-static void blend(Plane<uint8_t> warped, Plane<const uint8_t> source, Plane<const uint8_t> mask,
-                  const BorderBands& bands, int shared) {
-    const int left = round_up(bands.left, 64) / shared;
+// `shared` is how many luma samples in a row or column have one of the channel's.
+static void blend(const Channel<uint8_t>& warped, const Channel<const uint8_t>& source,
+                  Plane<const uint8_t> mask, const BorderBands& bands, int shared) {
     const int right = warped.width - (shared * warped.width % 64 + round_up(bands.right, 64)) / shared;
-    const int top = bands.top / shared, bottom = warped.height - bands.bottom / shared;
-    for (int y = 0; y < warped.height; ++y)
-        for (int x = 0; x < warped.width; ++x) {
-            if (y >= top && y < bottom && x >= left && x < right) continue;
-            const int weight = mask.row(shared * y)[shared * x];
-            uint8_t& sample = warped.row(y)[x];
-            sample = static_cast<uint8_t>(
-                ko_qv_round_shift(source.row(y)[x] * weight + sample * (255 - weight), 8));
-        }
+    along_edges(warped.size(), round_up(bands.left, 64) / shared, bands.top / shared, right,
+                warped.height - bands.bottom / shared, [&](int y, int begin, int end) {
+                    const uint8_t *const weights = mask.row(shared * y), *const from = source.row(y);
+                    uint8_t* const to = warped.row(y);
+                    for (int x = begin; x < end; ++x) {
+                        const int weight = weights[shared * x];
+                        uint8_t& sample = to[x * warped.step];
+                        sample = rounded<8>(from[x * source.step] * weight + sample * (255 - weight));
+                    }
+                });
 }
 
 void ko_qv_border_process(const View<uint8_t>& warped, const View<const uint8_t>& source, Plane<uint8_t> mask,
                           const BorderBands& bands, int radius) {
     require(radius >= 4, "Filter region 1d failed.");
     const auto [width, height] = mask.size();
-    smooth(mask, {0, 0, width, bands.top}, true, radius);
-    smooth(mask, {0, height - bands.bottom, width, bands.bottom}, true, radius);
-    smooth(mask, {0, 0, bands.left, height}, false, radius);
-    smooth(mask, {width - bands.right, 0, bands.right, height}, false, radius);
-    for (int i = 0; i < 3; ++i) blend(warped.planes[i], source.planes[i], mask, bands, i ? 2 : 1);
+    constexpr int strip = 128;
+    parallel_for_bands(width, strip, [&, h = height](int begin, int end) {
+        smooth(mask, {begin, 0, end - begin, bands.top}, true, radius);
+        smooth(mask, {begin, h - bands.bottom, end - begin, bands.bottom}, true, radius);
+    });
+    parallel_for_bands(height, strip, [&, w = width](int begin, int end) {
+        smooth(mask, {0, begin, bands.left, end - begin}, false, radius);
+        smooth(mask, {w - bands.right, begin, bands.right, end - begin}, false, radius);
+    });
+    const auto to = channels_of(warped);
+    const auto from = channels_of(source);
+    for (int i = 0; i < 3; ++i) blend(to[i], from[i], mask, bands, i ? 2 : 1);
 }

@@ -13,6 +13,6 @@ void ko_qv_border_create_mask(Plane<const uint8_t> warped_luma, Plane<uint8_t> m
 struct BorderBands {
     int top, bottom, left, right;   // in luma samples
 };
-// Planar 4:2:0. The mask is smoothed in the bands over `radius` samples, at least 4, on either side.
+// NV12 or planar 4:2:0. The mask is smoothed in the bands over `radius` samples, at least 4, on either side.
 void ko_qv_border_process(const View<uint8_t>& warped, const View<const uint8_t>& source, Plane<uint8_t> mask,
                           const BorderBands& bands, int radius);

@@ -11,15 +11,19 @@ template <class Sum = int, class Sample, class Value>
 std::vector<Sum> box_sums(Plane<Sample> plane, int y, int radius, const Value& value) {
     const int width = plane.width;
     std::vector<Sum> columns(width + 2 * radius), sums(width);
+    // Two at a time, since the loops wait for memory.
     Sum* const down = columns.data() + radius;
-    for (int j = -radius; j <= radius; ++j) {
-        const Sample* const row = plane.nearest_row(y + j);
-        for (int x = 0; x < width; ++x) down[x] += value(row[x]);
+    const Sample* const row = plane.row(y);
+    for (int x = 0; x < width; ++x) down[x] = value(row[x]);
+    for (int j = 1; j <= radius; ++j) {
+        const Sample *const above = plane.nearest_row(y - j), *const below = plane.nearest_row(y + j);
+        for (int x = 0; x < width; ++x) down[x] += value(above[x]) + value(below[x]);
     }
     std::fill_n(columns.data(), radius, down[0]);
     std::fill_n(down + width, radius, down[width - 1]);
-    for (int i = 0; i <= 2 * radius; ++i)
-        for (int x = 0; x < width; ++x) sums[x] += columns[x + i];
+    std::copy_n(down, width, sums.data());
+    for (int i = 1; i <= radius; ++i)
+        for (int x = 0; x < width; ++x) sums[x] += down[x - i] + down[x + i];
     return sums;
 }
 // To the nearest: the area is odd, so there are no halves.

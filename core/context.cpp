@@ -9,9 +9,10 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
                 ko_qv_memory_callbacks* memory) {
     constexpr char tag[] = "KO_QV_INIT";
     if (context) *context = nullptr;
+    bool has_made_logger = false;
     try {
         const Configuration configuration = ko_qv_read_config(env);
-        ko_qv_log_init(configuration.log);
+        has_made_logger = ko_qv_log_init(configuration.log);
         if (!context) {
             LOG_ERROR(tag, "NULL pointer passed as argument.");
             return;
@@ -19,6 +20,7 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
         *context = new ko_qv_context{acceleration, env, memory, configuration.ocl_kernel_profile};
     } catch (const std::bad_alloc&) {
         LOG_ERROR(tag, "Failed to allocate QV context.");
+        if (has_made_logger) ko_qv_log_deinit();   // `env` is the host's again
         return;
     }
     if (const ZelStatus status = zelInit(); status < 0)

@@ -14,4 +14,9 @@ struct ko_qv_context {
     // Engines get it from opencl_device().
     std::shared_ptr<struct ko_qv_opencl_handler> opencl = {};
     std::once_flag opencl_asked_for = {};
+
+    // Low light's programs on the image-processing unit, while the host has them loaded. One picture at a
+    // time uses them. ko_qv_uninit leaves them to the host.
+    struct IpuExtensions* extensions = nullptr;
+    std::mutex extensions_in_use = {};
 };

@@ -33,3 +33,14 @@ uint16_t ko_qv_pwl_lut_apply(const ko_qv_pwl_lut& lut, uint16_t value) {
         default: return value;
     }
 }
+
+ko_qv_pwl_lut ko_qv_pwl_lut_build_curve() {
+    constexpr int second = 128;
+    ko_qv_pwl_lut lut{{}, {}, 384, 13, CurveMode::equal_segments};
+    for (int x = 0; x < lut.count; ++x) {
+        const int dividend = x < second ? 8192 : 16384, divisor = x < second ? x : x - second;
+        lut.x[x] = x;
+        lut.y[x] = divisor ? std::min((dividend + divisor / 2) / divisor, 8191) : 8191;
+    }
+    return lut;
+}

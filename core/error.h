@@ -1,6 +1,7 @@
 // Inside the library, work that cannot go on throws an Error. `guarded` stands around every exported
 // function: it logs the sentence and gives the host the status.
 #pragma once
+#include <source_location>
 #include <stdexcept>
 #include <type_traits>
 
@@ -31,7 +32,8 @@ ko_qv_err report_exception(const char* tag, const char* function);
 
 // The body returns nothing, or a status of its own.
 template <class Body>
-ko_qv_err guarded(const char* tag, const Body& body, const char* function = __builtin_FUNCTION()) {
+ko_qv_err guarded(const char* tag, const Body& body,
+                  const char* function = std::source_location::current().function_name()) {
     try {
         if constexpr (std::is_void_v<decltype(body())>) {
             body();

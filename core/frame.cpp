@@ -106,6 +106,22 @@ Block alloc_block(Format format, int width, int height, int stride = 0) {
 }
 }
 
+void log_frames(const char* tag, const char* pipeline, const void* handle, const ko_frame& out,
+                const ko_frame& out_postview, const ko_frame* frames, const ko_frame* postviews, int count) {
+    if (ko_qv_log_get_level() < LogLevel::trace) return;
+    const auto log = [&](const std::string& name, const ko_frame& f) {
+        LOG_TRACE(tag, "%s data (%p), size (%d), stride (%d), width (%d), height (%d), format (%d)",
+                  name.c_str(), f.data, f.size, f.stride, f.width, f.height, f.format);
+    };
+    LOG_TRACE(tag, "%s handle (%p) for %d input frames.", pipeline, handle, count);
+    log("Output frame", out);
+    log("Output pv frame", out_postview);
+    for (int i = 0; i < count; ++i) {
+        log("Input frame " + std::to_string(i), frames[i]);
+        log("Input pv frame " + std::to_string(i), postviews[i]);
+    }
+}
+
 View<uint8_t> view_of(const ko_frame& frame) {
     return block_view(frame, known(ko_frame_formats, frame.format));
 }

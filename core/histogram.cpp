@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "core/error.h"
+#include "core/vector_code.h"
+#include "platform/parallel.h"
 #include "zel/image/threshold_stats/operations.h"
 
 Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane) {
@@ -63,13 +65,18 @@ void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright
 std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to) {
     std::array<uint8_t, 256> matches;
     int best = 0;
-    for (int level = 0; level < 256; ++level) {
-        const auto distance = [&](int i) { return std::abs(int64_t{to[i]} - int64_t{from[level]}); };
+    auto match = matches.begin();
+    for (const int64_t share : from) {
+        const auto distance = [&](int i) { return std::abs(to[i] - share); };
         for (int i = best; i < 256; ++i) {
             if (distance(i) < distance(best)) best = i;
-            if (to[i] >= from[level]) break;
+            if (to[i] >= share) break;
         }
-        matches[level] = static_cast<uint8_t>(best);
+        *match++ = static_cast<uint8_t>(best);
     }
     return matches;
+}
+
+void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst) {
+    parallel_for(dst.height, [&](int y) { look_up(levels, src.row(y), dst.row(y), dst.width); });
 }

@@ -17,3 +17,6 @@ void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright
 
 // The level of `to` that as many samples reach, for each level of `from`
 std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to);
+
+// Gives every level of a plane another one.
+void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst);

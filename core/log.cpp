@@ -28,6 +28,15 @@ std::string time_prefix() {
     return logger->config.print_time ? "[" + std::to_string(microseconds() / 1000) + "]" : "";
 }
 
+// The name in "ko_qv_err ko_qv_hdr_compose(ko_qv_hdr*, ...)::<lambda()>"
+std::string_view name_of(std::string_view function) {
+    size_t end = function.find('(');
+    while (end != function.npos && (!end || function[end - 1] == ' '))   // "(anonymous namespace)::" of clang
+        end = function.find('(', end + 1);
+    function = function.substr(0, end);
+    return function.substr(function.find_last_of(" :*&") + 1);
+}
+
 void send_to_host(LogLevel level, std::string line) {
     constexpr size_t longest = 999;
     const ko_qv_env& env = *logger->config.env;
@@ -48,7 +57,7 @@ int keep_open(FILE*) { return 0; }
 }
 
 void ko_qv_log(LogLevel level, const char* tag, const char* function, const char* line, const char* format,
-               ...) {
+               ...) try {
     if (!logger || level > logger->config.level) return;
     const LogConfig& config = logger->config;
     std::string text = time_prefix();
@@ -57,7 +66,7 @@ void ko_qv_log(LogLevel level, const char* tag, const char* function, const char
         text += '[';
         if (config.print_module_name) text += tag;
         text += ':';
-        if (config.print_func_name) text += function;
+        if (config.print_func_name) text += name_of(function);
         text += ':';
         if (config.print_line) text += line;
         text += "] ";
@@ -67,9 +76,10 @@ void ko_qv_log(LogLevel level, const char* tag, const char* function, const char
     text += formatted(format, arguments);
     va_end(arguments);
     logger->file ? send_to_file(text + '\n') : send_to_host(level, std::move(text));
+} catch (const std::bad_alloc&) {   // the line is lost
 }
 
-void ko_qv_log_plain(const char* format, ...) {
+void ko_qv_log_plain(const char* format, ...) try {
     if (!logger || logger->config.level < LogLevel::info) return;
     va_list arguments;
     va_start(arguments, format);
@@ -79,6 +89,15 @@ void ko_qv_log_plain(const char* format, ...) {
         send_to_file(text);
     else if (logger->config.env->info_cb)
         send_to_host(LogLevel::info, text);
+} catch (const std::bad_alloc&) {
+}
+
+void log_settings(const char* tag, std::initializer_list<Setting> settings, const char* function) {
+    for (const auto& [name, value] : settings)
+        if (const float* const real = std::get_if<float>(&value))
+            ko_qv_log(LogLevel::info, tag, function, "", "  .%s = %f", name, *real);
+        else
+            ko_qv_log(LogLevel::info, tag, function, "", "  .%s = %d", name, std::get<int>(value));
 }
 
 bool ko_qv_log_init(const LogConfig& config) {
@@ -110,5 +129,5 @@ void ko_qv_log_deinit() { logger.reset(); }
 
 LogLevel ko_qv_log_get_level() { return logger ? logger->config.level : LogLevel::fatal; }
 const char* ko_qv_log_get_dump_dir() { return logger ? logger->config.dump_folder.c_str() : nullptr; }
-std::string ko_qv_log_get_timestamp() { return local_time("%Y%m%d_%H%M%S", dump_time); }
+std::string ko_qv_log_get_timestamp() { return local_time("%Y%m%d_%H%M%S", dump_time).data(); }
 void ko_qv_log_update_timestamp() { dump_time = time(nullptr); }

@@ -1,7 +1,10 @@
-// The process has one logger, made by ko_qv_init. Without one, lines are dropped.
+// The process has one logger, made by ko_qv_init. Without one, or without memory, lines are dropped.
 //     LOG_ERROR("KO_QV_FRAME", "Unsupported frame format (%d)!", format);
 #pragma once
+#include <initializer_list>
+#include <source_location>
 #include <string>
+#include <variant>
 
 #include "include/ko_qv.h"
 
@@ -12,14 +15,24 @@ enum class LogLevel { fatal, error, warning, info, debug, trace };
 #define LOG_INFO(tag, ...) KO_QV_LOG(LogLevel::info, tag, __VA_ARGS__)
 #define LOG_DEBUG(tag, ...) KO_QV_LOG(LogLevel::debug, tag, __VA_ARGS__)
 #define LOG_TRACE(tag, ...) KO_QV_LOG(LogLevel::trace, tag, __VA_ARGS__)
-#define KO_QV_LOG(level, tag, ...) ko_qv_log(level, tag, __func__, KO_QV_TEXT(__LINE__), __VA_ARGS__)
+#define KO_QV_LOG(level, tag, ...) \
+    ko_qv_log(level, tag, __PRETTY_FUNCTION__, KO_QV_TEXT(__LINE__), __VA_ARGS__)
 #define KO_QV_TEXT(line) KO_QV_TEXT_(line)
 #define KO_QV_TEXT_(line) #line
 
+// `function` is a name, or what the compiler says of a function: in a lambda, that tells where it stands.
 [[gnu::format(printf, 5, 6)]] void ko_qv_log(LogLevel level, const char* tag, const char* function,
                                              const char* line, const char* format, ...);
 // Without tag and level, where the log level is at least `info`. The caller ends the line.
 [[gnu::format(printf, 1, 2)]] void ko_qv_log_plain(const char* format, ...);
+
+struct Setting {
+    const char* name;
+    std::variant<int, float> value;
+};
+// A line for each: "  .name = value"
+void log_settings(const char* tag, std::initializer_list<Setting> settings,
+                  const char* function = std::source_location::current().function_name());
 
 enum class LogDestination { file, console, host };   // others have no logger
 

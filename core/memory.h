@@ -1,4 +1,7 @@
 #pragma once
+#include <memory>
+#include <new>
+
 #include "include/ko_qv.h"
 
 // Memory for a plane: it starts at a page, its rows at multiples of 64 bytes, and it ends with a whole page,
@@ -14,3 +17,17 @@ void ko_qv_free_plane(void* plane);
 // it with the same context and size.
 void* ko_qv_mem_alloc(const ko_qv_context* context, uint32_t size);
 void ko_qv_mem_free(const ko_qv_context* context, void* block, uint32_t size);
+
+// The same, owned. The context must outlive it.
+struct ReleaseMemory {
+    const ko_qv_context* context;
+    uint32_t size;
+    void operator()(void* block) const { ko_qv_mem_free(context, block, size); }
+};
+template <class T> using UnitMemory = std::unique_ptr<T[], ReleaseMemory>;
+template <class T> UnitMemory<T> unit_memory(const ko_qv_context* context, uint32_t count) {
+    const uint32_t size = count * sizeof(T);
+    void* const block = ko_qv_mem_alloc(context, size);
+    if (!block) throw std::bad_alloc();
+    return {static_cast<T*>(block), {context, size}};
+}

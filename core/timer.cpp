@@ -15,7 +15,7 @@ StepTimer::~StepTimer() {
     if (!ko_qv_log_timestamp_enabled()) return;
     const long elapsed = std::max<int64_t>(1, microseconds() - start_);
     ko_qv_log_plain("%30s (%02d): %08u consumed %6ld micro sec @ (%s)\n", name_, step_, number_, elapsed,
-                    local_time("%Y-%m-%d, %H:%M:%S").c_str());
+                    local_time("%Y-%m-%d, %H:%M:%S").data());
 }
 
 void HostEvents::print() const {

@@ -22,7 +22,7 @@ uint32_t word(std::span<const uint8_t> bytes,
 
 bool validate_binary_data(const ko_qv_binary_data* container) {
     if (!container || !container->data) {
-        LOG_INFO(tag, "Binary data is null pointer.");   // the host wants the built-in tuning
+        LOG_ERROR(tag, "Binary data is null pointer.");
         return false;
     }
     if (container->size < header_size) {

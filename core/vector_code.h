@@ -10,6 +10,13 @@
 #define ALSO_FOR_AVX2
 #endif
 
+// Until version 14, g++ believes that such functions don't throw, and ends the process when they do. Those
+// that allocate are therefore called as may_throw(function)(arguments).
+template <class Function> Function* may_throw(Function* function) {
+    asm("" : "+r"(function));   // the compiler can't tell any more what it calls
+    return function;
+}
+
 // values[i] = table[codes[i]]. Tables have no vector code; several look-ups under way at once are twice as
 // fast.
 template <class Table, class Code, class Value>

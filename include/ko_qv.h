@@ -30,15 +30,17 @@ typedef int32_t ko_qv_err;
 enum {
     KO_QV_ERR_NONE = 0,
     KO_QV_ERR_INTERNAL = 2, /* a fault inside the library */
-    KO_QV_ERR_NOMEMORY = 4, /* memory ran out; the output is of no use */
+    KO_QV_ERR_NOMEMORY = 4, /* memory ran out. ULL compose: the output shows the reference frame, else nothing
+                               was written */
     KO_QV_ERR_DATA = 8,     /* the frames do not fit each other; nothing was written */
     KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame */
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
 /* Where a pipeline composes. Video HDR works on all its targets: on any OpenCL device, or on the processor as
- * reference. So far HDR works on KO_QV_TARGET_CPU alone, and ULL on KO_QV_TARGET_REFERENCE_V2, which both use
- * the processor. Other targets are refused. */
+ * reference. So far HDR works on KO_QV_TARGET_CPU, KO_QV_TARGET_IPU and KO_QV_TARGET_REFERENCE, and ULL on
+ * KO_QV_TARGET_CPU, KO_QV_TARGET_IPU and KO_QV_TARGET_REFERENCE_V2. Other targets are refused. The reference
+ * of HDR computes as the image-processing unit does; pictures of both have at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
@@ -131,8 +133,10 @@ typedef struct ko_qv_memory_callbacks {
     void (*free)(void* host, void* block, uint32_t size);
 } ko_qv_memory_callbacks;
 
-/* The image-processing unit (IPU), which no target uses yet. Its functions return a negative number on
- * failure. */
+/* The image-processing unit (IPU), for KO_QV_TARGET_IPU. Of its functions, load_firmware, unload_firmware,
+ * start_firmware, set_extension_enable and those that wait return a negative number on failure, the others
+ * anything but 0; open_firmware returns null. A started program works until the function that waits for it
+ * returns. */
 typedef struct ko_qv_acceleration_api {
     void* host_handle; /* first argument of all functions but open_firmware */
     void* (*open_firmware)(const char* name, uint32_t* size);
@@ -208,19 +212,26 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
 
 /* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame that looks like the first
  * one, the reference. All have the size given to ko_qv_ull_init, and all postviews one size that is no
- * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out. */
+ * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out.
+ *
+ * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
+ * frames as far as they agree and always enhances contrast and detail. It uses the first 8 frames, on the IPU
+ * the first 3, and its output may be the first frame. The IPU needs load_extensions below. Version 2, KO_QV_TARGET_REFERENCE_V2, also removes noise within the picture, and shows more of the
+ * first frame the lower the gain. */
 typedef struct ko_qv_ull ko_qv_ull;
-/* KO_QV_TARGET_REFERENCE_V2 reads the gain factors alone. */
+/* Version 2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {
     uint32_t info0;      /* the info words go into dump files and have no other use */
     float gain_factor_1; /* the sensor's total gain, 1 or more, is the product of both factors */
-    float gain_factor_2;
+    float gain_factor_2; /* from 3 on, version 1 leaves contrast as it is */
     uint32_t info3;
     uint32_t info4;
     uint8_t info5;
     uint32_t info6;
-    const uint32_t* ignore_frames; /* one flag per frame, non-zero leaves it out; null: the library decides */
-    uint32_t value_percent;
+    const uint32_t* ignore_frames; /* one flag per frame, non-zero leaves it out: the frames lie on top of
+                                    * each other already, and the first one left is the reference. Null: the
+                                    * library aligns them */
+    uint32_t value_percent;        /* has no use */
 } ko_qv_ull_runtime_config;
 
 KO_QV_API ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
@@ -284,7 +295,7 @@ KO_QV_API ko_qv_err ko_qv_vhdr_v2_compose(ko_qv_vhdr* vhdr, ko_frame* out, const
 typedef struct ko_qv_library {
     void (*init)(ko_qv_context**, ko_qv_acceleration_api*, ko_qv_env*, ko_qv_memory_callbacks*);
     void (*uninit)(ko_qv_context*);
-    ko_qv_err (*load_extensions)(ko_qv_context*);   /* keeps the IPU's programs loaded, */
+    ko_qv_err (*load_extensions)(ko_qv_context*);   /* loads the IPU's programs that ULL needs there, */
     ko_qv_err (*unload_extensions)(ko_qv_context*); /* to be called before uninit */
     ko_qv_err (*hdr_init)(ko_qv_hdr**, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*, int32_t);
     ko_qv_err (*hdr_uninit)(ko_qv_hdr*);

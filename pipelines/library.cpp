@@ -1,16 +1,7 @@
 #include "core/convert.h"
 #include "core/frame.h"
-#include "core/log.h"
 #include "core/scale.h"
-
-// Entries that this version can't fill yet say so.
-static ko_qv_err missing(const char* function) {
-    ko_qv_log(LogLevel::error, "KO_QV_LOGGER", function, "", "%s is not supported.", function);
-    return KO_QV_ERR_ARGUMENT;
-}
-
-static ko_qv_err ko_qv_load_extensions(ko_qv_context*) { return missing(__func__); }
-static ko_qv_err ko_qv_unload_extensions(ko_qv_context*) { return missing(__func__); }
+#include "pipelines/still/ipu/extensions.h"
 
 const ko_qv_library* GetQvLibrary() {
     static const ko_qv_library library = {

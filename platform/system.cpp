@@ -28,10 +28,11 @@ int64_t microseconds() {
     return duration_cast<std::chrono::microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-std::string local_time(const char* format, time_t moment) {
+std::array<char, 32> local_time(const char* format, time_t moment) {
     tm parts;
-    char text[64];
-    return localtime_r(&moment, &parts) && strftime(text, sizeof text, format, &parts) ? text : "";
+    std::array<char, 32> text{};
+    if (localtime_r(&moment, &parts)) strftime(text.data(), text.size(), format, &parts);
+    return text;
 }
 
 void* library_function(const char* library, const char* name) {

@@ -1,5 +1,6 @@
 // What differs from one operating system to the next.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <ctime>
 #include <string>
@@ -9,8 +10,9 @@
 std::string system_folder();
 std::string dump_folder();
 
-int64_t microseconds();                                                      // since some fixed moment
-std::string local_time(const char* format, time_t moment = time(nullptr));   // as strftime formats it
+int64_t microseconds();   // since some fixed moment
+// As strftime formats it. Needs no memory: steps are still timed when that ran out.
+std::array<char, 32> local_time(const char* format, time_t moment = time(nullptr));
 
 // Loads the library, which then stays. Throws, with the system's reason, where either is missing.
 void* library_function(const char* library, const char* name);

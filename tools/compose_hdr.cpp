@@ -6,6 +6,7 @@
 
 #include "host.h"
 #include "scenes/room.h"
+#include "tests/support/qvf.h"
 #include "tests/support/system_folder.h"
 
 // How far, in pixels, the motions in the library's dump take a corner from where it is.
@@ -48,17 +49,19 @@ int compose_hdr(const Options& o) {
 
     // The motions that the library finds are in its dumps alone.
     std::unique_ptr<SystemFolder> folder;
-    if (!getenv("KO_QV_SYSTEM_DIR")) folder = std::make_unique<SystemFolder>("dump=8\n");
+    if (o.pictures.empty() && !getenv("KO_QV_SYSTEM_DIR"))
+        folder = std::make_unique<SystemFolder>("dump=8\n");
     const Session session;
     const int target = target_of(o, {{"cpu", KO_QV_TARGET_CPU},
                                      {"ipu", KO_QV_TARGET_IPU},
                                      {"gpu", KO_QV_TARGET_GPU},
                                      {"ref", KO_QV_TARGET_REFERENCE}});
-    const auto container = o.tuning.empty() ? std::vector<uint8_t>() : read_file(o.tuning);
+    const auto container =
+        o.tuning.empty() ? qvf({{708, {1, 0, 145, 145, 255, 153, 153, 0, 195, 95}}}) : read_file(o.tuning);
     const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
     ko_qv_hdr* hdr;
-    ko_qv_err status = library.hdr_init(&hdr, session.context, burst.out->width, burst.out->height,
-                                        o.tuning.empty() ? nullptr : &tuning, target);
+    ko_qv_err status =
+        library.hdr_init(&hdr, session.context, burst.out->width, burst.out->height, &tuning, target);
     if (status) fail("The pipeline doesn't start, status " + std::to_string(status) + ".");
     const std::vector<uint16_t> gamma = srgb_table();
     const ko_qv_hdr_runtime_config config{gamma.data(), {}, uint32_t(gamma.size())};
@@ -74,6 +77,6 @@ int compose_hdr(const Options& o) {
         printf("white_detail %.3f\nblack_detail %.3f\nghost %.3f\nchroma_error %.2f\n", seen.white_detail,
                seen.black_detail, seen.ghost, seen.chroma_error);
     }
-    write_pictures(o, *burst.out, burst.frames[1]);
+    write_pictures(o, status, *burst.out, burst.frames[1]);
     return status ? 1 : 0;
 }

@@ -16,6 +16,13 @@ static Burst noisy_burst(const Options& o, const ko_frame& truth) {
     return burst;
 }
 
+static Burst copies_of(const ko_frame& frame, int count) {
+    Burst burst(frame.width, frame.height, 1);
+    burst.frames.assign(count, frame);
+    burst.postviews.assign(count, burst.postviews[0]);
+    return burst;
+}
+
 namespace {
 class Ull {
   public:
@@ -58,17 +65,33 @@ int compose_ull(const Options& options) {
                                      {"cpu", KO_QV_TARGET_CPU},
                                      {"ipu", KO_QV_TARGET_IPU},
                                      {"gpu", KO_QV_TARGET_GPU_V2}});
-    Ull ull(session, burst, o.tuning.empty() ? default_tuning(128) : read_file(o.tuning), target, o.gain);
+    const bool is_version_1 = target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU;
+    std::vector<uint8_t> tuning;   // version 1 has its own
+    if (!o.tuning.empty())
+        tuning = read_file(o.tuning);
+    else if (!is_version_1)
+        tuning = default_tuning(128);
+    Ull ull(session, burst, tuning, target, o.gain);
     const ko_qv_err status = timed(o, [&] { return ull.compose(); });
-    write_pictures(o, *burst.out, burst.frames[0]);
+    write_pictures(o, status, *burst.out, burst.frames[0]);
     if (!o.pictures.empty()) return status ? 1 : 0;
 
     if (!o.out.empty()) write_png(o.out + "/truth.png", from_nv12(truth.frames[0]));
-    // The default tuning enhances contrast and detail, and leaves the truth on purpose.
-    if (o.tuning.empty()) Ull(session, burst, default_tuning(0), target, o.gain).compose();
-    printf("luma_psnr_db %.2f\n", luma_psnr(*burst.out, truth.frames[0]));
-    printf("reference_luma_psnr_db %.2f\n", luma_psnr(burst.frames[0], truth.frames[0]));
-    printf("chroma_psnr_db %.2f\n", chroma_psnr(*burst.out, truth.frames[0]));
-    printf("reference_chroma_psnr_db %.2f\n", chroma_psnr(burst.frames[0], truth.frames[0]));
+    // Enhancement leaves the truth on purpose. Version 1 can't do without, so it has to enhance the truth,
+    // too.
+    const Burst true_burst = copies_of(truth.frames[0], o.frames),
+                first = copies_of(burst.frames[0], o.frames);
+    ko_frame expected = truth.frames[0], reference = burst.frames[0];
+    if (is_version_1) {
+        for (const Burst* copies : {&true_burst, &first})
+            Ull(session, *copies, tuning, target, o.gain).compose();
+        expected = *true_burst.out, reference = *first.out;
+    } else if (o.tuning.empty()) {
+        Ull(session, burst, default_tuning(0), target, o.gain).compose();
+    }
+    printf("luma_psnr_db %.2f\n", luma_psnr(*burst.out, expected));
+    printf("reference_luma_psnr_db %.2f\n", luma_psnr(reference, expected));
+    printf("chroma_psnr_db %.2f\n", chroma_psnr(*burst.out, expected));
+    printf("reference_chroma_psnr_db %.2f\n", chroma_psnr(reference, expected));
     return status ? 1 : 0;
 }

@@ -45,7 +45,7 @@ int compose_vhdr(const Options& o) {
     const ko_frame &long_one = shown.frames[0], &truth = shown.frames[1];
     show(pair.out, *shown.out);
     show_long_exposure(pair.frames[1], o.ratio, long_one);
-    write_pictures(o, *shown.out, long_one);
+    write_pictures(o, status, *shown.out, long_one);
     if (!o.pictures.empty()) return status ? 1 : 0;
 
     const double stops = -std::log2(o.ratio);

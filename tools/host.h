@@ -8,6 +8,7 @@
 #include "ko_qv.h"
 #include "scenes/burst.h"
 #include "scenes/scene.h"
+#include "scenes/soft_ipu.h"
 
 struct Options {
     std::string mode, target, tuning, out;
@@ -39,17 +40,23 @@ Homography shaken(const Options& options, int frame);   // of the made-up scene
 std::vector<uint8_t> read_file(const std::string& path);
 
 struct Session {
+    SoftIpu ipu;   // for --target ipu
     ko_qv_env env;
     ko_qv_context* context = nullptr;
     Session();   // shows errors
-    ~Session() { library.uninit(context); }
+    ~Session() {
+        library.unload_extensions(context);
+        library.uninit(context);
+    }
 };
 
 // Where --target points, or the first place.
 int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places);
 // Composes as often as asked for, and prints the status and the median time.
 ko_qv_err timed(const Options& options, const std::function<ko_qv_err()>& compose);
-void write_pictures(const Options& options, const ko_frame& composed, const ko_frame& reference);
+// Nothing where the library refused the frames, and wrote nothing itself.
+void write_pictures(const Options& options, ko_qv_err status, const ko_frame& composed,
+                    const ko_frame& reference);
 
 // Return what main returns.
 int compose_ull(const Options& options);

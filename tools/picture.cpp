@@ -11,18 +11,25 @@ template <class Picture> static Picture read_as(int format, const std::string& p
     if (!png_image_begin_read_from_file(&png, path.c_str()))
         throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
     png.format = format;
+    const bool is_linear = format & PNG_FORMAT_FLAG_LINEAR;
+    if (!is_linear) png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // where a file doesn't name its colour space
     Picture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
-    picture.rgb.resize(size_t{3} * png.width * png.height);
-    if (!png_image_finish_read(&png, nullptr, picture.rgb.data(), 0, nullptr))
+    auto& samples = picture.rgb;
+    samples.resize(size_t{PNG_IMAGE_SAMPLE_CHANNELS(format)} * png.width * png.height);
+    if (!png_image_finish_read(&png, nullptr, samples.data(), 0, nullptr))
         throw std::runtime_error(path + " can't be read: " + png.message);
+    if (format & PNG_FORMAT_FLAG_ALPHA) {   // cameras see nothing transparent
+        for (size_t i = 0; i < samples.size() / 4; ++i) std::copy_n(&samples[4 * i], 3, &samples[3 * i]);
+        samples.resize(samples.size() / 4 * 3);
+    }
     return picture;
 }
-Picture read_png(const std::string& path) { return read_as<Picture>(PNG_FORMAT_RGB, path); }
+RgbPicture read_png(const std::string& path) { return read_as<RgbPicture>(PNG_FORMAT_RGBA, path); }
 LinearPicture read_linear_png(const std::string& path) {
     return read_as<LinearPicture>(PNG_FORMAT_LINEAR_RGB, path);
 }
 
-void write_png(const std::string& path, const Picture& picture) {
+void write_png(const std::string& path, const RgbPicture& picture) {
     png_image png{};
     png.version = PNG_IMAGE_VERSION;
     png.width = picture.width;
@@ -35,7 +42,7 @@ void write_png(const std::string& path, const Picture& picture) {
 
 static uint8_t byte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)); }
 
-void to_nv12(const Picture& picture, const ko_frame& frame) {
+void to_nv12(const RgbPicture& picture, const ko_frame& frame) {
     uint8_t* const luma = static_cast<uint8_t*>(frame.data);
     uint8_t* const chroma = luma + int64_t{frame.stride} * frame.height;
     const auto at = [&](int x, int y) { return &picture.rgb[(int64_t{y} * picture.width + x) * 3]; };
@@ -56,8 +63,9 @@ void to_nv12(const Picture& picture, const ko_frame& frame) {
         }
 }
 
-Picture from_nv12(const ko_frame& frame) {
-    Picture picture{frame.width, frame.height, std::vector<uint8_t>(size_t{3} * frame.width * frame.height)};
+RgbPicture from_nv12(const ko_frame& frame) {
+    RgbPicture picture{frame.width, frame.height,
+                       std::vector<uint8_t>(size_t{3} * frame.width * frame.height)};
     const uint8_t* const luma = static_cast<const uint8_t*>(frame.data);
     const uint8_t* const chroma = luma + int64_t{frame.stride} * frame.height;
     uint8_t* to = picture.rgb.data();

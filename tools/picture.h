@@ -5,7 +5,7 @@
 
 #include "ko_qv.h"
 
-struct Picture {
+struct RgbPicture {
     int width = 0, height = 0;
     std::vector<uint8_t> rgb;   // three bytes a pixel
 };
@@ -16,9 +16,9 @@ struct LinearPicture {
 };
 
 // Throw std::runtime_error with a sentence for the user.
-Picture read_png(const std::string& path);
+RgbPicture read_png(const std::string& path);
+void write_png(const std::string& path, const RgbPicture& picture);
 LinearPicture read_linear_png(const std::string& path);
-void write_png(const std::string& path, const Picture& picture);
 
-void to_nv12(const Picture& picture, const ko_frame& frame);
-Picture from_nv12(const ko_frame& frame);
+void to_nv12(const RgbPicture& picture, const ko_frame& frame);
+RgbPicture from_nv12(const ko_frame& frame);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -22,7 +23,10 @@ static const char help[] =
     "Without pictures it composes a made-up scene, and measures the result against the truth.\n"
     "Prints one `name value` a line. Exits with 0 when the picture was composed.\n"
     "\n"
-    "  --target cpu|ipu|gpu|ref   where it composes; so far ref (ull, vhdr), gpu (vhdr) and cpu (hdr)\n"
+    "  --target cpu|ipu|gpu|ref   where it composes; so far cpu and ipu (hdr, ull), ref (all) and gpu "
+    "(vhdr).\n"
+    "                             ipu stands for an image-processing unit made of software.\n"
+    "                             ull has two versions: cpu and ipu are the first, ref and gpu the second\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the made-up burst (ull)\n"
     "  --gain 32                  of the sensor; more gain, more noise (hdr: 1)\n"
@@ -92,7 +96,7 @@ static Options parse(std::vector<std::string> words) {
 }
 
 Burst frames_of(const Options& o) {
-    const std::vector<Picture> pictures = read_pictures(o, read_png);
+    const std::vector<RgbPicture> pictures = read_pictures(o, read_png);
     Burst burst(pictures[0].width, pictures[0].height, int(pictures.size()));
     for (size_t i = 0; i < pictures.size(); ++i) to_nv12(pictures[i], burst.frames[i]);
     return burst;
@@ -108,8 +112,9 @@ Homography shaken(const Options& o, int frame) {
 static void log_line(const char* line, void*) { fprintf(stderr, "%s\n", line); }
 
 Session::Session() : env{nullptr, log_line, nullptr} {
-    library.init(&context, nullptr, &env, nullptr);
+    library.init(&context, ipu.functions(), &env, ipu.memory());
     if (!context) fail("The library doesn't start.");
+    library.load_extensions(context);
 }
 
 std::vector<uint8_t> read_file(const std::string& path) {
@@ -125,6 +130,12 @@ int target_of(const Options& options, std::initializer_list<std::pair<const char
 }
 
 ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
+    // Ctrl-C waits for the picture in work, so that temporary files are removed. A second one doesn't.
+    static volatile std::sig_atomic_t is_interrupted = 0;
+    std::signal(SIGINT, [](int number) {
+        is_interrupted = 1;
+        std::signal(number, SIG_DFL);
+    });
     std::vector<double> times;
     ko_qv_err status = 0;
     for (int i = 0; i < o.repeat; ++i) {
@@ -132,20 +143,20 @@ ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
         status |= compose();
         times.push_back(
             std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        if (is_interrupted) fail("Interrupted.");
     }
     std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
     printf("status %d\ncompose_ms %.1f\n", status, times[times.size() / 2]);
     return status;
 }
 
-void write_pictures(const Options& o, const ko_frame& composed, const ko_frame& reference) {
-    if (o.out.empty()) return;
+void write_pictures(const Options& o, ko_qv_err status, const ko_frame& composed, const ko_frame& reference) {
+    if (o.out.empty() || status & (KO_QV_ERR_DATA | KO_QV_ERR_ARGUMENT)) return;
     write_png(o.out + "/composed.png", from_nv12(composed));
     write_png(o.out + "/reference.png", from_nv12(reference));
 }
 
-int main(int argc, char** argv) {
-    const std::vector<std::string> words(argv + 1, argv + argc);
+static int run(const std::vector<std::string>& words) {
     for (const char* wish : {"--help", "-h"})
         if (std::find(words.begin(), words.end(), wish) != words.end()) return fputs(help, stdout), 0;
     try {
@@ -157,4 +168,11 @@ int main(int argc, char** argv) {
         fprintf(stderr, "qv_compose: %s\n", error.what());
         return 2;
     }
+}
+
+int main(int argc, char** argv) {
+    const int status = run({argv + 1, argv + argc});
+    if (!fflush(stdout) && !ferror(stdout)) return status;
+    fprintf(stderr, "qv_compose: The output can't be written.\n");
+    return 2;
 }

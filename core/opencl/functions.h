@@ -25,35 +25,38 @@ template <class Function> struct OpenclCall {
     }
 };
 
-#define OPENCL_FUNCTIONS(DO)      \
-    DO(clGetPlatformIDs)          \
-    DO(clGetPlatformInfo)         \
-    DO(clGetDeviceIDs)            \
-    DO(clGetDeviceInfo)           \
-    DO(clCreateContext)           \
-    DO(clReleaseContext)          \
-    DO(clCreateCommandQueue)      \
-    DO(clReleaseCommandQueue)     \
-    DO(clFinish)                  \
-    DO(clGetEventProfilingInfo)   \
-    DO(clReleaseEvent)            \
-    DO(clCreateProgramWithSource) \
-    DO(clCreateProgramWithBinary) \
-    DO(clBuildProgram)            \
-    DO(clGetProgramBuildInfo)     \
-    DO(clReleaseProgram)          \
-    DO(clCreateKernel)            \
-    DO(clGetKernelInfo)           \
-    DO(clSetKernelArg)            \
-    DO(clEnqueueNDRangeKernel)    \
-    DO(clReleaseKernel)           \
-    DO(clCreateBuffer)            \
-    DO(clCreateImage)             \
-    DO(clEnqueueReadImage)        \
-    DO(clEnqueueWriteImage)       \
-    DO(clEnqueueMapBuffer)        \
-    DO(clEnqueueUnmapMemObject)   \
-    DO(clReleaseMemObject)
+#define OPENCL_FUNCTIONS(DO)              \
+    DO(clGetPlatformIDs)                  \
+    DO(clGetPlatformInfo)                 \
+    DO(clGetDeviceIDs)                    \
+    DO(clGetDeviceInfo)                   \
+    DO(clCreateContext)                   \
+    DO(clReleaseContext)                  \
+    DO(clCreateCommandQueue)              \
+    DO(clReleaseCommandQueue)             \
+    DO(clFinish)                          \
+    DO(clGetEventProfilingInfo)           \
+    DO(clReleaseEvent)                    \
+    DO(clCreateProgramWithSource)         \
+    DO(clCreateProgramWithBuiltInKernels) \
+    DO(clCreateProgramWithBinary)         \
+    DO(clBuildProgram)                    \
+    DO(clGetProgramBuildInfo)             \
+    DO(clReleaseProgram)                  \
+    DO(clCreateKernel)                    \
+    DO(clGetKernelInfo)                   \
+    DO(clSetKernelArg)                    \
+    DO(clEnqueueNDRangeKernel)            \
+    DO(clReleaseKernel)                   \
+    DO(clCreateBuffer)                    \
+    DO(clCreateImage)                     \
+    DO(clEnqueueReadImage)                \
+    DO(clEnqueueWriteImage)               \
+    DO(clEnqueueCopyBufferToImage)        \
+    DO(clEnqueueMapBuffer)                \
+    DO(clEnqueueUnmapMemObject)           \
+    DO(clReleaseMemObject)                \
+    DO(clGetExtensionFunctionAddressForPlatform)
 
 struct OpenclFunctions {
 #define MEMBER(name) OpenclCall<decltype(::name)> name;

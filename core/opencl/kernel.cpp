@@ -5,7 +5,19 @@
 
 ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* program,
                                          const char* kernel, const std::string& options)
-    : device_(&device), kernel_(opencl().clCreateKernel(opencl_program(device, program, options), kernel)) {
+    : ko_qv_opencl_kernel(device, opencl_program(device, program, options), kernel) {}
+
+// A kernel keeps its program.
+ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* built_in)
+    : ko_qv_opencl_kernel(
+          device,
+          OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>(
+              opencl().clCreateProgramWithBuiltInKernels(device.context.get(), 1, &device.device, built_in))
+              .get(),
+          built_in) {}
+
+ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel)
+    : device_(&device), kernel_(opencl().clCreateKernel(program, kernel)) {
     opencl().clGetKernelInfo(kernel_.get(), CL_KERNEL_NUM_ARGS, sizeof argument_count_, &argument_count_,
                              nullptr);
     if (device.profiling) times_ = std::make_shared<KernelTimes>(kernel);
@@ -18,11 +30,11 @@ void ko_qv_opencl_kernel::enqueue_samples(ZelSize samples) {
 }
 
 void ko_qv_opencl_kernel::enqueue(ZelSize groups, int group_size) {
-    const size_t group[] = {static_cast<size_t>(group_size), 1},
+    const size_t group[] = {static_cast<size_t>(std::max(group_size, 1)), 1},
                  items[] = {group[0] * groups.width, static_cast<size_t>(groups.height)};
     cl_event event;
-    opencl().clEnqueueNDRangeKernel(device_->queue.get(), kernel_.get(), 2, nullptr, items, group, 0, nullptr,
-                                    times_ ? &event : nullptr);
+    opencl().clEnqueueNDRangeKernel(device_->queue.get(), kernel_.get(), 2, nullptr, items,
+                                    group_size ? group : nullptr, 0, nullptr, times_ ? &event : nullptr);
     if (!times_) return;
     const std::lock_guard lock(device_->profiled);
     device_->runs.push_back({{}, times_});

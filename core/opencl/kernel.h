@@ -20,6 +20,7 @@ class ko_qv_opencl_kernel {
   public:
     ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* program, const char* kernel,
                         const std::string& options = "");
+    ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* built_in);   // part of the device
 
     // A work item for each `samples_at_once` samples of a row. The last ones of a row may have none.
     template <class... Arguments> void run(ZelSize samples, const Arguments&... arguments) {
@@ -32,8 +33,15 @@ class ko_qv_opencl_kernel {
         set_all(arguments...);
         enqueue(groups, group_size);
     }
+    // Single work items, which the device groups as it likes
+    template <class... Arguments> void run_items(ZelSize items, const Arguments&... arguments) {
+        set_all(arguments...);
+        enqueue(items, 0);
+    }
 
   private:
+    ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel);
+
     template <class... Arguments> void set_all(const Arguments&... arguments) {
         cl_uint index = 0;
         (set(index, arguments), ...);

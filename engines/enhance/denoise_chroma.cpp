@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/image.h"
+#include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
@@ -107,11 +108,22 @@ void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,
     const ZelSize with_margins{size.width + 2 * radius, size.height};
     const Planes in{Image<float>(with_margins), Image<float>(with_margins), Image<float>(with_margins)};
     parallel_for(size.height, [&](int y) {
-        shrink_row<4, 1>(src.luma, y, size.width, {in.y->row(y) + radius});
-        shrink_row<2, 2>(src.chroma, y, size.width, {in.u->row(y) + radius, in.v->row(y) + radius});
+        may_throw(shrink_row<4, 1>)(src.luma, y, size.width, {in.y->row(y) + radius});
+        may_throw(shrink_row<2, 2>)(src.chroma, y, size.width,
+                                    {in.u->row(y) + radius, in.v->row(y) + radius});
     });
     const Image<float> u(size), v(size);
     parallel_for(size.height,
                  [&](int y) { smooth_row(in, y, variance, settings, u->row(y), v->row(y), size.width); });
-    parallel_for(out.height, [&](int y) { enlarge_row(u, v, y, out.row(y), out.width); });
+    parallel_for(out.height, [&](int y) { may_throw(enlarge_row)(u, v, y, out.row(y), out.width); });
+}
+
+void log_sfnr_chroma_settings(const DenoiseChromaSettings& s) {
+    log_settings("KO_QV_SFNR_CHROMA", {{"ds_ratio", 2},
+                                       {"var_ds_ratio", 8},
+                                       {"filter_radius", radius},
+                                       {"sigma_d", s.distance},
+                                       {"sigma_y", s.luma},
+                                       {"sigma_uv", s.chroma},
+                                       {"edge_enhancement", s.edge_enhancement}});
 }

@@ -7,6 +7,7 @@
 struct DenoiseChromaSettings : DenoiseChromaStrengths {
     DenoiseChromaSettings(int chroma_nr_strength, int enhancement_strength, const SensorNoise& noise);
 };
+void log_sfnr_chroma_settings(const DenoiseChromaSettings& settings);
 
 // `variance` is that of the noise, a sample for each 8x8 pixels of luma.
 void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,

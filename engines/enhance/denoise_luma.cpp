@@ -1,5 +1,6 @@
 #include "engines/enhance/denoise_luma.h"
 
+#include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
@@ -65,4 +66,20 @@ void denoise_luma(Plane<const uint8_t> src, Plane<const float> variance, const D
             }
         }
     });
+}
+
+void log_sfnr_luma_settings(const DenoiseLumaSettings& s) {
+    log_settings("KO_QV_SFNR_LUMA", {{"radius", luma_radius},
+                                     {"num_pyr_lvl", 1},
+                                     {"nr_boost", s.noise_boost},
+                                     {"lnorm", 2},
+                                     {"var_coeff_offset", 1.0f},
+                                     {"var_thr_min_dir", 0.0f},
+                                     {"var_thr_max_dir", 0.8f},
+                                     {"var_thr_min_avg", 0.0f},
+                                     {"var_thr_max_avg", 0.9f},
+                                     {"gain_dir", static_cast<int>(s.direction_gain)},
+                                     {"detail_thr", s.detail_threshold},
+                                     {"detail_level_offset", 0.0f},
+                                     {"use_aux_dirs", 1}});
 }

@@ -15,7 +15,8 @@ ALSO_FOR_AVX2 static void mean_row(Plane<const uint16_t> plane, int y, int radiu
 
 static void mean(Grid<uint16_t>& grid, int radius) {
     Image<uint16_t> result(grid.samples->size());
-    parallel_for(result->height, [&](int y) { mean_row(grid.plane(), y, radius, result->row(y)); });
+    parallel_for(result->height,
+                 [&](int y) { may_throw(mean_row)(grid.plane(), y, radius, result->row(y)); });
     grid.samples = std::move(result);
 }
 
@@ -40,7 +41,7 @@ Lines::Lines(const Grid<uint8_t>& guide, int radius, int epsilon, bool mean_coef
     a.margin = b.margin = guide.margin;
     const int half_epsilon = std::clamp(epsilon, 0, 65535) / 2;
     parallel_for(guide.samples->height, [&](int y) {
-        find_lines(guide.plane(), y, radius, half_epsilon, a.samples->row(y), b.samples->row(y));
+        may_throw(find_lines)(guide.plane(), y, radius, half_epsilon, a.samples->row(y), b.samples->row(y));
     });
     if (!mean_coefficients) return;
     mean(a, radius);
@@ -86,6 +87,7 @@ ALSO_FOR_AVX2 void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uin
     }
 }
 template void enlarge_row<1>(const Grid<uint16_t>&, int, int, uint16_t*);
+template void enlarge_row<2>(const Grid<uint16_t>&, int, int, uint16_t*);
 template void enlarge_row<3>(const Grid<uint16_t>&, int, int, uint16_t*);
 
 // Puts detail back into a filtered row.
@@ -164,8 +166,8 @@ void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<u
         std::vector<uint16_t> lines(4 * (columns + 1));
         uint16_t *const a = lines.data(), *const next_a = a + columns + 1, *const b = next_a + columns + 1,
                         *const next_b = b + columns + 1;
-        fixed_lines(src, row, epsilon, a, b);
-        fixed_lines(src, row + 1, epsilon, next_a, next_b);
+        may_throw(fixed_lines)(src, row, epsilon, a, b);
+        may_throw(fixed_lines)(src, row + 1, epsilon, next_a, next_b);
         for (uint16_t* const line : {a, next_a, b, next_b}) line[columns] = line[columns - 1];
         for (int below = 0; below < 2 && 2 * row + below < src.height; ++below) {
             const uint8_t* const from = src.row(2 * row + below);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/box.h"
+#include "core/convert.h"
 #include "core/image.h"
 #include "core/numbers.h"
 
@@ -23,6 +24,18 @@ void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uin
                                Plane<uint8_t> dst);
 // With scale 1, radius 1 and roundings of its own. The planes are distinct.
 void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<uint8_t> dst);
+
+// Calls filter(src, dst) for U and for V, as planes of their own. The two pictures may be one.
+template <class Filter> void filter_colours(Frame src, Nv12<uint8_t> dst, const Filter& filter) {
+    const auto from = channels_of<const uint8_t>(src);
+    const auto to = channels_of<uint8_t>(dst);
+    const Image<uint8_t> plane(from[1].size()), filtered(from[1].size());
+    for (int i : {1, 2}) {
+        copy(from[i], {plane, 1});
+        filter(Plane<const uint8_t>(plane), Plane<uint8_t>(filtered));
+        copy({filtered, 1}, to[i]);
+    }
+}
 
 // A reduced plane that goes on for `margin` samples beyond each side. Sample i is sample f * i + (f - 1) / 2
 // of the full plane, whose edges continue it.

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <vector>
 
-#include "core/convert.h"
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
@@ -99,7 +98,7 @@ Grid<uint16_t> fine_detail_gain(const Grid<int16_t>& detail, const ko_qv_sce_set
     Grid<uint16_t> gains(detail.samples->size(), 0);
     gains.margin = detail.margin;
     parallel_for(detail.samples->height, [&](int y) {
-        fine_gain_row(detail.plane(), y, most_variance, factor, gains.samples->row(y));
+        may_throw(fine_gain_row)(detail.plane(), y, most_variance, factor, gains.samples->row(y));
     });
     return gains;
 }
@@ -145,16 +144,6 @@ ALSO_FOR_AVX2 void enhance_row(const Layers& layers, const ToneCurve& curve, int
                       fine_detail = rounded<12>((row[x] - near[x]) * gain[x]);
         const int base = std::clamp(level[x] + rounded<13>(middle_detail * middle[x]), 0, 255);
         row[x] = std::clamp(base + rounded<13>(fine_detail * fine[x]), 0, 255);
-    }
-}
-
-void denoise_colours(Nv12<uint8_t> picture, const GuidedFilterParams& params) {
-    const auto channels = channels_of<uint8_t>(picture);
-    const Image<uint8_t> plane(channels[1].size());
-    for (int i : {1, 2}) {
-        copy(channels[i], {plane, 1});
-        ko_qv_guided_filter_tiled(params, plane, plane);
-        copy({plane, 1}, channels[i]);
     }
 }
 }
@@ -219,11 +208,14 @@ ALSO_FOR_AVX2 void saturate(float chroma_sat, const uint8_t* before, const uint8
 
 void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
     ko_qv_sce_settings settings = given;
-    if (settings.chroma_denoise)
-        denoise_colours(picture, {.radius = settings.chroma_radius, .epsilon = settings.chroma_epsilon});
+    if (settings.chroma_denoise) {
+        const GuidedFilterParams params{.radius = settings.chroma_radius, .epsilon = settings.chroma_epsilon};
+        filter_colours(picture, picture,
+                       [&](auto from, auto to) { ko_qv_guided_filter_tiled(params, from, to); });
+    }
     if (ko_qv_sce_is_scene_dark(picture.luma)) {
         LOG_INFO(tag, "The scene is dark enough to boost SCE's GCE parameter.");
-        settings.gce_p = 0.1f;
+        settings.gce_p = dark_scene_gce_p;
     }
     const ToneCurve curve(settings);
     const Layers layers = layers_of(picture.luma, settings, curve);
@@ -232,9 +224,9 @@ void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
         uint8_t* const row = picture.luma.row(2 * pair);
         const std::vector<uint8_t> before(row, row + width);
         for (int y = 2 * pair; y < std::min(2 * pair + 2, height); ++y)
-            enhance_row(layers, curve, y, picture.luma.row(y), width);
+            may_throw(enhance_row)(layers, curve, y, picture.luma.row(y), width);
         if (pair < picture.chroma.height)
-            saturate(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
-                     picture.chroma.width / 2);
+            may_throw(saturate)(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
+                                picture.chroma.width / 2);
     });
 }

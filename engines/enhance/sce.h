@@ -7,6 +7,7 @@
 
 // Whether nearly all tones are dark. These are lifted more.
 bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma);
+inline constexpr float dark_scene_gce_p = 0.1f;
 
 // What becomes of the levels of the smooth background
 struct ToneCurve {

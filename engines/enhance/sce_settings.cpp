@@ -31,44 +31,39 @@ ko_qv_sce_settings sce_runtime_settings(ko_qv_sce_settings s, const ko_qv_sce_ru
 }
 
 void log_sce_settings(const ko_qv_sce_settings& s) {
-    constexpr char tag[] = "KO_QV_SCE";
-#define LOG_WHOLE(field) LOG_INFO(tag, "  ." #field " = %d", s.field)
-#define LOG_REAL(field) LOG_INFO(tag, "  ." #field " = %f", s.field)
-    LOG_WHOLE(local_scale);
-    LOG_WHOLE(local_radius);
-    LOG_WHOLE(local_epsilon);
-    LOG_WHOLE(local_linear_g0);
-    LOG_WHOLE(local_linear_g1);
-    LOG_WHOLE(local_linear_thr0);
-    LOG_WHOLE(local_linear_thr1);
-    LOG_WHOLE(global_scale);
-    LOG_WHOLE(global_radius);
-    LOG_WHOLE(global_epsilon);
-    LOG_WHOLE(global_linear_g0);
-    LOG_WHOLE(global_linear_g1);
-    LOG_WHOLE(global_linear_thr0);
-    LOG_WHOLE(global_linear_thr1);
-    LOG_REAL(gce_y_high);
-    LOG_REAL(gce_p);
-    LOG_WHOLE(highlights_thr);
-    LOG_WHOLE(mde_downscale);
-    LOG_WHOLE(mde_box_radius);
-    LOG_WHOLE(mde_erosion);
-    LOG_WHOLE(de_downscale);
-    LOG_WHOLE(de_radius);
-    LOG_REAL(de_thr_high);
-    LOG_WHOLE(de_linear_thr_high);
-    LOG_REAL(de_max_gain);
-    LOG_WHOLE(chroma_denoise);
-    LOG_WHOLE(chroma_scale);
-    LOG_WHOLE(chroma_radius);
-    LOG_WHOLE(chroma_epsilon);
-    LOG_WHOLE(chroma_linear_g0);
-    LOG_WHOLE(chroma_linear_g1);
-    LOG_WHOLE(chroma_linear_thr0);
-    LOG_WHOLE(chroma_linear_thr1);
-    LOG_REAL(chroma_sat);
-    LOG_WHOLE(roi_ratio);
-#undef LOG_WHOLE
-#undef LOG_REAL
+    log_settings("KO_QV_SCE", {{"local_scale", s.local_scale},
+                               {"local_radius", s.local_radius},
+                               {"local_epsilon", s.local_epsilon},
+                               {"local_linear_g0", s.local_linear_g0},
+                               {"local_linear_g1", s.local_linear_g1},
+                               {"local_linear_thr0", s.local_linear_thr0},
+                               {"local_linear_thr1", s.local_linear_thr1},
+                               {"global_scale", s.global_scale},
+                               {"global_radius", s.global_radius},
+                               {"global_epsilon", s.global_epsilon},
+                               {"global_linear_g0", s.global_linear_g0},
+                               {"global_linear_g1", s.global_linear_g1},
+                               {"global_linear_thr0", s.global_linear_thr0},
+                               {"global_linear_thr1", s.global_linear_thr1},
+                               {"gce_y_high", s.gce_y_high},
+                               {"gce_p", s.gce_p},
+                               {"highlights_thr", s.highlights_thr},
+                               {"mde_downscale", s.mde_downscale},
+                               {"mde_box_radius", s.mde_box_radius},
+                               {"mde_erosion", s.mde_erosion},
+                               {"de_downscale", s.de_downscale},
+                               {"de_radius", s.de_radius},
+                               {"de_thr_high", s.de_thr_high},
+                               {"de_linear_thr_high", s.de_linear_thr_high},
+                               {"de_max_gain", s.de_max_gain},
+                               {"chroma_denoise", s.chroma_denoise},
+                               {"chroma_scale", s.chroma_scale},
+                               {"chroma_radius", s.chroma_radius},
+                               {"chroma_epsilon", s.chroma_epsilon},
+                               {"chroma_linear_g0", s.chroma_linear_g0},
+                               {"chroma_linear_g1", s.chroma_linear_g1},
+                               {"chroma_linear_thr0", s.chroma_linear_thr0},
+                               {"chroma_linear_thr1", s.chroma_linear_thr1},
+                               {"chroma_sat", s.chroma_sat},
+                               {"roi_ratio", s.roi_ratio}});
 }

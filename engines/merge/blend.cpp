@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
@@ -17,6 +18,8 @@ BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
 namespace {
 using Blocks = Image<float>;   // one sample for each block
 using BlockMap = Image<uint8_t>;
+
+constexpr float temporal_strength = 0.15f;   // of what later filters may do where many frames were blended
 
 float on_grid(float value, int fraction_bits) {
     const float steps = static_cast<float>(1 << fraction_bits);
@@ -42,25 +45,32 @@ ALSO_FOR_AVX2 void find_block_luma(Plane<const uint8_t> luma, int row, Plane<flo
     }
 }
 
-// Combines each sample with its neighbours up to `radius` away, along columns and then along rows.
-template <class Sample, class Combine>
-ALSO_FOR_AVX2 Image<Sample> spread(Plane<const Sample> src, int radius, const Combine& combine) {
-    Image<Sample> out(src.size());
-    std::vector<Sample> padded(src.width + 2 * radius);
-    Sample* const down = padded.data() + radius;
+// `padded` has room for a row and `radius` samples on both sides of it.
+template <class Sample, class Combine> ALSO_FOR_AVX2 void spread(Plane<const Sample> src, int radius,
+                                                                 const Combine& combine, Sample* padded,
+                                                                 Plane<Sample> out) {
+    Sample* const down = padded + radius;
     for (int y = 0; y < src.height; ++y) {
         std::copy_n(src.nearest_row(y - radius), src.width, down);
         for (int k = 1 - radius; k <= radius; ++k) {
             const Sample* const row = src.nearest_row(y + k);
             for (int x = 0; x < src.width; ++x) down[x] = combine(down[x], row[x]);
         }
-        std::fill_n(padded.data(), radius, down[0]);
+        std::fill_n(padded, radius, down[0]);
         std::fill_n(down + src.width, radius, down[src.width - 1]);
-        Sample* const to = out->row(y);
-        std::copy_n(padded.data(), src.width, to);
+        Sample* const to = out.row(y);
+        std::copy_n(padded, src.width, to);
         for (int k = 1; k <= 2 * radius; ++k)
             for (int x = 0; x < src.width; ++x) to[x] = combine(to[x], padded[x + k]);
     }
+}
+
+// Combines each sample with its neighbours up to `radius` away, along columns and then along rows.
+template <class Sample, class Combine>
+Image<Sample> spread(Plane<const Sample> src, int radius, const Combine& combine) {
+    Image<Sample> out(src.size());
+    std::vector<Sample> padded(src.width + 2 * radius);
+    spread<Sample>(src, radius, combine, padded.data(), out);
     return out;
 }
 
@@ -153,10 +163,9 @@ std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const Bl
     });
 
     for_each_sample(variance, [&](int x, int y) {
-        constexpr float strength = 0.15f;   // of what later filters may do where many frames were blended
         float sum = 1;
         for (const BlockMap& map : weights) sum += static_cast<float>(map->row(y)[x]) / one;
-        return settings.noise_variance / ((strength * sum + (1 - strength)) * sum);
+        return settings.noise_variance / ((temporal_strength * sum + (1 - temporal_strength)) * sum);
     });
     return weights;
 }
@@ -166,7 +175,7 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     std::vector<Blocks> blocks;
     for (const Frame& frame : frames) {
         blocks.emplace_back(variance.size());
-        parallel_for(variance.height, [&](int row) { find_block_luma(frame.luma, row, blocks.back()); });
+        parallel_for(variance.height, [&](int row) { may_throw(find_block_luma)(frame.luma, row, blocks.back()); });
     }
     const std::vector<BlockMap> weights =
         blend_weights(std::vector<Plane<float>>(blocks.begin(), blocks.end()), settings, variance);
@@ -180,11 +189,25 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
             for (size_t i = 0; i < weights.size(); ++i)
                 others.push_back({(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
                                   weights[i]->nearest_row(below)});
-            blend_row((frames[0].*plane).row(y), 256 * weight_one(frames.size()), others,
+            may_throw(blend_row)((frames[0].*plane).row(y), 256 * weight_one(frames.size()), others,
                       part_of_way(row % rows_per_block, rows_per_block), channels, variance.width, to.row(y),
                       to.width);
         });
     };
     blend_rows(&Nv12<const uint8_t>::luma, 1, out.luma);
     blend_rows(&Nv12<const uint8_t>::chroma, 2, out.chroma);
+}
+
+void log_wfb_settings(const BlendSettings& s) {
+    log_settings("KO_QV_WFB", {{"base_frame", 0},
+                               {"downscale_ratio", blend_block},
+                               {"noise_threshold", s.noise_threshold},
+                               {"shift_threshold", s.shift_threshold},
+                               {"shift_threshold_width", 3},
+                               {"median_width", 3},
+                               {"min_width", 9},
+                               {"max_width", 7},
+                               {"box_width", 3},
+                               {"noise_variance", s.noise_variance},
+                               {"temporal_nr_strength", temporal_strength}});
 }

@@ -16,6 +16,8 @@ struct BlendSettings {
     BlendSettings(int deghost_strength, const SensorNoise& noise);
 };
 
+void log_wfb_settings(const BlendSettings& settings);
+
 inline ZelSize blocks_of(ZelSize picture) {
     return {(picture.width + blend_block - 1) / blend_block,
             (picture.height + blend_block - 1) / blend_block};

@@ -10,19 +10,38 @@ struct ChromaBlendStage {
     int low_thr, high_thr;   // the transition; high_thr is larger
     int low_weight, high_weight;
 
-    std::array<uint8_t, 256> weights() const;
+    std::array<uint8_t, 256> weights(Arithmetic arithmetic) const;
 };
 // For three exposures, from dark to bright. Both tuning values are 0 to 255.
 struct ChromaBlendSettings {
+    ChromaBlendSettings() = default;
     ChromaBlendSettings(int highlights_sat, int transient_width);
     ChromaBlendStage stages[2];
 };
 
+// What the image-processing unit divides by: light is divided by i as light * at[i] / 2^14 * factor[i] / 16,
+// where small numbers have more precision.
+struct ko_qv_pwl_lut_reciprocal {
+    std::array<uint16_t, 1025> at, factor;
+    constexpr ko_qv_pwl_lut_reciprocal() : at{16383}, factor{16} {
+        for (int i = 1; i <= 1024; ++i) {
+            const int more_bits = (i > 2) + (i > 4) + (i > 8) + (i > 16);
+            at[i] = std::min(((1 << (15 + more_bits)) + i) / (2 * i), 16383);
+            factor[i] = 16 >> more_bits;
+        }
+    }
+};
+
 // The colour of one exposure at the luminance of the composed picture, in linear light
 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed, const GammaCurves& gamma,
-                   RgbBlocks<uint16_t>& colour);
+                   Arithmetic arithmetic, RgbBlocks<uint16_t>& colour);
 
 // `picture` holds the composed luma. The exposures have its size.
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                              const ChromaBlendSettings& settings, const GammaCurves& gamma,
-                             Nv12<uint8_t> picture);
+                             Arithmetic arithmetic, Nv12<uint8_t> picture);
+
+// The light of the scene in red, green and blue, from up to three exposures; 1023 is white in the last one.
+void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposures,
+                                   const ChromaBlendSettings& settings, const GammaCurves& gamma,
+                                   Arithmetic arithmetic, const std::array<Plane<uint16_t>, 3>& map);

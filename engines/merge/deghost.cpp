@@ -44,7 +44,7 @@ static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
 }
 
 // Beyond its border a frame repeats its edges, which the scene doesn't.
-static void replace_unseen(const Motion& motion, ZelSize frame, Plane<uint8_t> map) {
+static void mark_unseen(const Motion& motion, ZelSize frame, Plane<uint8_t> map) {
     const Motion half = at_half_size(motion);
     const zel::Bounds pixels{-0.25, -0.25, frame.width / 2.0 - 0.25, frame.height / 2.0 - 0.25};
     for (int y = 0; y < map.height; ++y) {
@@ -66,22 +66,42 @@ static bool shows_ghosts(const GhostWeights& weights, int first, int row) {
 }
 
 static RgbBlocks<uint8_t> matched_blocks(Nv12<const uint8_t> reference, const DeghostParams& params,
-                                         int first, int row) {
+                                         Arithmetic arithmetic, int first, int row) {
     RgbBlocks<uint8_t> blocks;
-    to_rgb(load_blocks(reference, first, row), blocks);
+    to_rgb(load_blocks(reference, first, row), arithmetic, blocks);
     match(params, blocks);
     return blocks;
 }
 
-void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Nv12<uint8_t> frame) {
+// Puts the matched reference into the frame, by its weights.
+static void take(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                 const GhostWeights& weights, Nv12<uint8_t> frame) {
+    constexpr int band = 8;
+    parallel_for_bands(weights.luma.height, band, [&](int begin, int end) {
+        const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
+        for (int row = begin; row < end; ++row) {
+            for (int first = 0; first < weights.luma.width; first += blocks_at_once)
+                if (shows_ghosts(weights, first, row)) {
+                    YuvBlocks out;
+                    to_yuv(matched_blocks(reference, params, arithmetic, first, row), arithmetic, out);
+                    store_blocks(out, matched, first, 0);
+                }
+            may_throw(blend_rows)(matched, weights, row, frame);
+        }
+    });
+}
+
+void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                        Nv12<uint8_t> frame) {
     const ZelSize size{blocks_across(frame), blocks_down(frame)};
     Image<uint8_t> luma(size), chroma(size), comparable(size), scratch(size);
     parallel_for(size.height, [&](int row) {
         for (int first = 0; first < size.width; first += blocks_at_once) {
             RgbBlocks<uint8_t> seen;
-            to_rgb(load_blocks(frame, first, row), seen);
+            to_rgb(load_blocks(frame, first, row), arithmetic, seen);
             GhostBlocks ghosts;
-            compare(seen, matched_blocks(reference, params, first, row), params, ghosts);
+            compare(seen, matched_blocks(reference, params, arithmetic, first, row), params, arithmetic,
+                    ghosts);
             const int count = std::min(blocks_at_once, size.width - first);
             std::copy_n(ghosts.luma, count, luma->row(row) + first);
             std::copy_n(ghosts.chroma, count, chroma->row(row) + first);
@@ -90,27 +110,28 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     });
 
     const DeghostSettings& settings = params.settings;
-    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, luma, scratch);
-    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, chroma, scratch);
-    if (settings.use_exclusion_mask) {
+    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, arithmetic, luma, scratch);
+    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, arithmetic, chroma,
+                     scratch);
+    const bool is_whole = arithmetic == Arithmetic::whole_numbers;
+    if (settings.use_exclusion_mask || is_whole) {
         // Grows by a block: ghosts before white leave no outline.
-        ko_qv_box_with_gain(comparable, 2, 44, false, scratch);
+        if (settings.use_exclusion_mask)
+            ko_qv_box_with_gain(comparable, 2, 44, false, arithmetic, scratch);
+        else
+            for (int y = 0; y < size.height; ++y) std::fill_n(scratch->row(y), size.width, 255);
         exclude(scratch, luma);
         exclude(scratch, chroma);
     }
-    replace_unseen(params.motion, frame.luma.size(), luma);
-    replace_unseen(params.motion, frame.luma.size(), chroma);
-    constexpr int band = 8;
-    parallel_for_bands(size.height, band, [&](int begin, int end) {
-        const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
-        for (int row = begin; row < end; ++row) {
-            for (int first = 0; first < size.width; first += blocks_at_once)
-                if (shows_ghosts({luma, chroma}, first, row)) {
-                    YuvBlocks out;
-                    to_yuv(matched_blocks(reference, params, first, row), out);
-                    store_blocks(out, matched, first, 0);
-                }
-            blend_rows(matched, {luma, chroma}, row, frame);
-        }
-    });
+    mark_unseen(params.motion, frame.luma.size(), luma);
+    mark_unseen(params.motion, frame.luma.size(), chroma);
+    take(reference, params, arithmetic, {luma, chroma}, frame);
+}
+
+void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                    Nv12<uint8_t> frame) {
+    const Image<uint8_t> map({blocks_across(frame), blocks_down(frame)});
+    for (int y = 0; y < map->height; ++y) std::fill_n(map->row(y), map->width, 0);
+    mark_unseen(params.motion, frame.luma.size(), map);
+    take(reference, params, arithmetic, {map, map}, frame);
 }

@@ -1,5 +1,6 @@
 // Where the scene moved, an exposure takes the reference's content, in its own brightness.
 #pragma once
+#include "core/blocks.h"
 #include "engines/merge/deghost_settings.h"
 
 // Weights of the reference, in maps of chroma's size
@@ -10,4 +11,8 @@ struct GhostWeights {
 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame);
 
 // The frame lies on the reference already.
-void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Nv12<uint8_t> frame);
+void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                        Nv12<uint8_t> frame);
+// Beyond the border of the frame, where that repeats its edges, puts the matched reference.
+void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
+                    Nv12<uint8_t> frame);

@@ -1,9 +1,12 @@
 #include "engines/merge/deghost_settings.h"
 
 #include <algorithm>
+#include <numeric>
+#include <vector>
 
 #include "core/blocks.h"
 #include "core/numbers.h"
+#include "platform/parallel.h"
 
 namespace {
 constexpr int bands = 5;   // of 50 tuning steps; beyond them, the dilation gain is 0
@@ -38,39 +41,51 @@ DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_thr
     top_ramp_length = darker ? 5 : 0;
 }
 
-RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture) {
-    std::array<Histogram, 3> histograms{};
-    for (int row = 0; row < blocks_down(picture); ++row)
-        for (int first = 0; first < blocks_across(picture); first += blocks_at_once) {
-            RgbBlocks<uint8_t> rgb;
-            to_rgb(load_blocks(picture, first, row), rgb);
-            const int count = std::min(blocks_at_once, blocks_across(picture) - first);
-            for (int channel = 0; channel < 3; ++channel)
-                for (int pixel = 0; pixel < 4; ++pixel)
-                    for (int i = 0; i < count; ++i) ++histograms[channel][rgb.c[channel][pixel][i]];
-        }
+// Sums of what count(first, row, histograms) finds in all blocks of a picture
+template <class Count> static std::array<Histogram, 3> count_blocks(Frame picture, const Count& count) {
+    constexpr int band = 16;
+    std::vector<std::array<Histogram, 3>> parts((blocks_down(picture) + band - 1) / band);
+    parallel_for_bands(blocks_down(picture), band, [&](int begin, int end) {
+        for (int row = begin; row < end; ++row)
+            for (int first = 0; first < blocks_across(picture); first += blocks_at_once)
+                count(first, row, parts[begin / band]);
+    });
+    std::array<Histogram, 3> sums{};
+    for (const auto& part : parts)
+        for (int c = 0; c < 3; ++c)
+            for (int level = 0; level < 256; ++level) sums[c][level] += part[c][level];
+    return sums;
+}
+
+RgbDistributions ko_qv_calc_deghost_rgb_cdf(Frame picture) {
+    const std::array<Histogram, 3> histograms = count_blocks(picture, [&](int first, int row, auto& counts) {
+        RgbBlocks<uint8_t> rgb;
+        to_rgb(load_blocks(picture, first, row), Arithmetic::single_precision, rgb);
+        const int count = std::min(blocks_at_once, blocks_across(picture) - first);
+        for (int channel = 0; channel < 3; ++channel)
+            for (int pixel = 0; pixel < 4; ++pixel)
+                for (int i = 0; i < count; ++i) ++counts[channel][rgb.c[channel][pixel][i]];
+    });
     return {ko_qv_histogram_cdf(histograms[0], 28), ko_qv_histogram_cdf(histograms[1], 28),
             ko_qv_histogram_cdf(histograms[2], 28)};
 }
 
-std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame) {
-    std::array<Histogram, 3> histograms{};
-    uint32_t count = 0;
-    for (int row = 0; row < blocks_down(reference); ++row)
-        for (int first = 0; first < blocks_across(reference); first += blocks_at_once) {
+std::optional<Colour> colour_of_white(Frame reference, Frame frame) {
+    const std::array<Histogram, 3> histograms =
+        count_blocks(reference, [&](int first, int row, auto& counts) {
             RgbBlocks<uint8_t> white, seen;
-            to_rgb(load_blocks(reference, first, row), white);
-            to_rgb(load_blocks(frame, first, row), seen);
+            to_rgb(load_blocks(reference, first, row), Arithmetic::single_precision, white);
+            to_rgb(load_blocks(frame, first, row), Arithmetic::single_precision, seen);
             const int blocks = std::min(blocks_at_once, blocks_across(reference) - first);
             for (int pixel = 0; pixel < 4; ++pixel)
                 for (int i = 0; i < blocks; ++i) {
                     const auto level = [&](int c) { return white.c[c][pixel][i]; };
                     if (std::min({level(0), level(1), level(2)}) < 250) continue;
-                    for (int c = 0; c < 3; ++c) ++histograms[c][seen.c[c][pixel][i]];
-                    ++count;
+                    for (int c = 0; c < 3; ++c) ++counts[c][seen.c[c][pixel][i]];
                 }
-        }
-    if (count * 100LL < 4LL * blocks_across(reference) * blocks_down(reference)) return {};
+        });
+    const int64_t count = std::accumulate(histograms[0].begin(), histograms[0].end(), int64_t{0});
+    if (count * 100 < int64_t{4} * blocks_across(reference) * blocks_down(reference)) return {};
     Colour medians;
     for (int c = 0; c < 3; ++c) {
         int level = 0;
@@ -80,13 +95,13 @@ std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const 
     return medians;
 }
 
-// 0 up to `low`, 255 from `high` on
-static std::array<uint8_t, 256> ramp(DeghostSettings::Thresholds t) {
-    const int slope = static_cast<int>(255.0f / (t.high - t.low) * 128);
+int DeghostSettings::Thresholds::slope() const { return static_cast<int>(255.0f / (high - low) * 128); }
+
+std::array<uint8_t, 256> DeghostSettings::Thresholds::weights() const {
     std::array<uint8_t, 256> weights;
     for (int difference = 0; difference < 256; ++difference) {
-        const int scaled = std::clamp(difference - t.low, 0, t.high - t.low) * slope;
-        weights[difference] = difference >= t.high ? 255 : rounded<7>(scaled);
+        const int scaled = std::clamp(difference - low, 0, high - low) * slope();
+        weights[difference] = difference >= high ? 255 : rounded<7>(scaled);
     }
     return weights;
 }
@@ -125,8 +140,8 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
       motion(undone),
       white(colour_of_white.value_or(Colour{})),
       white_start(colour_of_white ? 234 : 255),
-      luma_ramp(ramp(s.luma)),
-      chroma_ramp(ramp(s.chroma)) {
+      luma_ramp(s.luma.weights()),
+      chroma_ramp(s.chroma.weights()) {
     for (int channel = 0; channel < 3; ++channel) {
         match_lut[channel] = ko_qv_histogram_match(reference[channel], frame[channel]);
         bridge_gaps(reference[channel], frame[channel], match_lut[channel]);

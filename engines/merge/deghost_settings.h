@@ -6,12 +6,15 @@
 #include "engines/registration/motion.h"
 
 struct DeghostSettings {
+    DeghostSettings() = default;   // to be filled from tables
     // Defaults, and what the tuning makes of them (0 to 255; from 250 on the frame isn't deghosted)
     DeghostSettings(bool darker_than_reference, int luma_threshold, int chroma_threshold);
 
     // Differences up to `low` are noise, from `high` on motion.
     struct Thresholds {
         uint8_t low, high;
+        int slope() const;                          // of the weights between them, in 128ths
+        std::array<uint8_t, 256> weights() const;   // of differences
     } luma, chroma;
     // Of ghost maps, in sixteenths
     uint8_t luma_erosion_gain, chroma_erosion_gain;
@@ -31,6 +34,7 @@ using Colour = std::array<uint8_t, 3>;
 std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame);
 
 struct DeghostParams {
+    DeghostParams() = default;   // to be filled from tables
     // `motion` is the one that was undone; beyond the frame's border, nothing is known of it.
     DeghostParams(const DeghostSettings& settings, const RgbDistributions& reference,
                   const RgbDistributions& frame, const std::optional<Colour>& white = {},

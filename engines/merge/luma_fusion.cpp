@@ -19,7 +19,8 @@ LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int sha
     return settings;
 }
 
-ExposureWeights::ExposureWeights(const LumaBlendSettings& s) {
+ExposureWeights::ExposureWeights(const LumaBlendSettings& s)
+    : sharpen_levels(s.sharpen_levels), sharpness(s.sharpness) {
     const auto fixed = [](float weight) {
         return std::clamp(static_cast<int>(std::round(8192 * weight)), 0, 8191);
     };
@@ -39,13 +40,14 @@ namespace {
 int half_up(int length) { return (length + 1) / 2; }
 
 // A picture and its halvings
-std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture,
+std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture, Arithmetic arithmetic,
                                                    std::vector<Image<uint8_t>>& levels) {
     std::vector<Plane<const uint8_t>> pyramid{picture};
     for (Image<uint8_t>& level : levels) {
         const Plane<const uint8_t> larger = pyramid.back();
         level = Image<uint8_t>({half_up(larger.width), half_up(larger.height)});
-        parallel_for(level->height, [&](int y) { reduce_row(larger, y, level->row(y)); });
+        parallel_for(level->height,
+                     [&](int y) { may_throw(reduce_row)(larger, y, arithmetic, level->row(y)); });
         pyramid.push_back(level);
     }
     return pyramid;
@@ -81,53 +83,90 @@ ALSO_FOR_AVX2 void fuse_row(const FusedRow& in, const ExposureWeights& weights, 
 }
 }
 
-ALSO_FOR_AVX2 void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out) {
-    const uint8_t* rows[5];
-    for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
-    const int width = larger.width;
-    std::vector<uint8_t> sums(width + 4);
-    uint8_t* const down = sums.data() + 2;
+static void reduce_down(const uint8_t* const (&rows)[5], int width, uint8_t* out) {
     for (int x = 0; x < width; ++x)
-        down[x] = rounded<4>(rows[0][x] + rows[4][x] + 4 * (rows[1][x] + rows[3][x]) + 6 * rows[2][x]);
-    down[-2] = down[-1] = down[0];
-    down[width] = down[width + 1] = down[width - 1];
+        out[x] = rounded<4>(rows[0][x] + rows[4][x] + 4 * (rows[1][x] + rows[3][x]) + 6 * rows[2][x]);
+}
+
+// The row has room for two samples on either side.
+static void reduce_across(uint8_t* row, int width, uint8_t* out) {
+    row[-2] = row[-1] = row[0];
+    row[width] = row[width + 1] = row[width - 1];
     for (int x = 0; x < half_up(width); ++x) {
-        const uint8_t* const at = down + 2 * x;
+        const uint8_t* const at = row + 2 * x;
         out[x] = rounded<4>(at[-2] + at[2] + 4 * (at[-1] + at[1]) + 6 * at[0]);
     }
 }
 
-ALSO_FOR_AVX2 void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch,
-                              int16_t* out) {
-    const uint8_t *const above = smaller.nearest_row(row / 2 - 1), *const here = smaller.row(row / 2),
-                         *const below = smaller.nearest_row(row / 2 + 1);
-    const int columns = smaller.width;
-    int16_t* const down = scratch + 1;
-    if (row % 2)
-        for (int x = 0; x < columns; ++x) down[x] = 2 * (here[x] + below[x]);
-    else
-        for (int x = 0; x < columns; ++x) down[x] = rounded<1>(above[x] + 6 * here[x] + below[x]);
-    down[-1] = down[0];
-    down[columns] = down[columns - 1];
-    for (int x = 0; x < width / 2; ++x) {   // 16 bits hold the sums, and make for the fastest vector code
-        out[2 * x] = rounded<3, uint16_t>(down[x - 1] + 6 * down[x] + down[x + 1]);
-        out[2 * x + 1] = rounded<1, uint16_t>(down[x] + down[x + 1]);
-    }
-    if (width % 2) {
-        const int x = width / 2;
-        out[width - 1] = rounded<3>(down[x - 1] + 6 * down[x] + down[x + 1]);
+ALSO_FOR_AVX2 void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* out) {
+    const uint8_t* rows[5];
+    for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
+    const int width = larger.width, half = half_up(width);
+    std::vector<uint8_t> scratch(width + 4 + 5 * half);
+    uint8_t* const whole = scratch.data() + 2;
+    if (arithmetic == Arithmetic::whole_numbers) {
+        for (int i = 0; i < 5; ++i) {
+            uint8_t* const reduced = whole + width + 2 + i * half;
+            std::copy_n(rows[i], width, whole);
+            reduce_across(whole, width, reduced);
+            rows[i] = reduced;
+        }
+        reduce_down(rows, half, out);
+    } else {
+        reduce_down(rows, width, whole);
+        reduce_across(whole, width, out);
     }
 }
 
-void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSettings& settings,
-                                Plane<uint8_t> out) {
-    const ExposureWeights weights(settings);
+// The row has room for one sample on either side.
+static void expand_across(int16_t* row, int columns, int width, int16_t* out) {
+    row[-1] = row[0];
+    row[columns] = row[columns - 1];
+    for (int x = 0; x < width / 2; ++x) {   // 16 bits hold the sums, and make for the fastest vector code
+        out[2 * x] = rounded<3, uint16_t>(row[x - 1] + 6 * row[x] + row[x + 1]);
+        out[2 * x + 1] = rounded<1, uint16_t>(row[x] + row[x + 1]);
+    }
+    if (width % 2) {
+        const int x = width / 2;
+        out[width - 1] = rounded<3>(row[x - 1] + 6 * row[x] + row[x + 1]);
+    }
+}
+
+ALSO_FOR_AVX2 void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic,
+                              int16_t* scratch, int16_t* out) {
+    const uint8_t* const rows[] = {smaller.nearest_row(row / 2 - 1), smaller.row(row / 2),
+                                   smaller.nearest_row(row / 2 + 1)};
+    const int columns = smaller.width;
+    int16_t* const narrow = scratch + 1;
+    if (arithmetic == Arithmetic::whole_numbers) {
+        int16_t* const wide = narrow + columns + 1;
+        for (int i = row % 2; i < 3; ++i) {
+            for (int x = 0; x < columns; ++x) narrow[x] = 4 * rows[i][x];
+            expand_across(narrow, columns, width, i ? wide + (i - 1) * width : out);
+        }
+        const int16_t *const here = wide, *const below = wide + width;
+        if (row % 2)
+            for (int x = 0; x < width; ++x) out[x] = rounded<1, uint16_t>(here[x] + below[x]);
+        else
+            for (int x = 0; x < width; ++x) out[x] = rounded<3, uint16_t>(out[x] + 6 * here[x] + below[x]);
+        return;
+    }
+    const uint8_t *const above = rows[0], *const here = rows[1], *const below = rows[2];
+    if (row % 2)
+        for (int x = 0; x < columns; ++x) narrow[x] = 2 * (here[x] + below[x]);
+    else
+        for (int x = 0; x < columns; ++x) narrow[x] = rounded<1>(above[x] + 6 * here[x] + below[x]);
+    expand_across(narrow, columns, width, out);
+}
+
+void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
+                                Arithmetic arithmetic, Plane<uint8_t> out) {
     const int smallest = std::max(static_cast<int>(std::log2(std::min(out.width, out.height))) - 1, 0);
     std::vector<Image<uint8_t>> owned[3];
     std::vector<Plane<const uint8_t>> pyramids[3];
     for (int i = 0; i < 3; ++i) {
         owned[i].resize(smallest);
-        pyramids[i] = gaussian_pyramid(exposures[i], owned[i]);
+        pyramids[i] = gaussian_pyramid(exposures[i], arithmetic, owned[i]);
     }
     Image<uint8_t> last;   // the level below
     for (int level = smallest; level >= 0; --level) {
@@ -135,20 +174,24 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSetti
         Image<uint8_t> current;
         if (level) current = Image<uint8_t>(size.size());
         const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
-        const int width = size.width, gain = 16 + (level < settings.sharpen_levels ? settings.sharpness : 0);
+        const int width = size.width;
+        // The smallest level is brightness, not detail.
+        const bool is_sharpened = level < std::min(weights.sharpen_levels, smallest);
+        const int gain = 16 + (is_sharpened ? weights.sharpness : 0);
         constexpr int band = 8;
         parallel_for_bands(size.height, band, [&](int begin, int end) {
-            std::vector<int16_t> expanded(4 * width), scratch(2 * width + 4);
+            std::vector<int16_t> expanded(4 * width), scratch(3 * width + 4);
             for (int y = begin; y < end; ++y) {
                 FusedRow row;
                 for (int i = 0; i < 3; ++i) {
                     int16_t* const next = expanded.data() + i * width;
-                    if (level < smallest) expand_row(pyramids[i][level + 1], y, width, scratch.data(), next);
+                    if (level < smallest)
+                        expand_row(pyramids[i][level + 1], y, width, arithmetic, scratch.data(), next);
                     row.level[i] = pyramids[i][level].row(y);
                     row.next[i] = next;
                 }
                 int16_t* const result = expanded.data() + 3 * width;
-                if (level < smallest) expand_row(last, y, width, scratch.data(), result);
+                if (level < smallest) expand_row(last, y, width, arithmetic, scratch.data(), result);
                 row.result = result;
                 fuse_row(row, weights, gain, width, scratch.data(), to.row(y));
             }

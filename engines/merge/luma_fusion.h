@@ -3,7 +3,7 @@
 #pragma once
 #include <array>
 
-#include "core/view.h"
+#include "core/blocks.h"
 
 // Defaults, and what the tuning makes of them
 struct LumaBlendSettings {
@@ -16,17 +16,22 @@ struct LumaBlendSettings {
 // Each from 0 to 255
 LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int shadows, int sharpness);
 
-// Of the dark exposure and of the middle one, by their own luma. 8191 is 1.
+// The same as tables: weights of the dark exposure and of the middle one, by their own luma. 8191 is 1.
 struct ExposureWeights {
+    ExposureWeights() = default;
     explicit ExposureWeights(const LumaBlendSettings& settings);
     std::array<int16_t, 256> dark, middle;
+    int sharpen_levels, sharpness;
 };
 
 using Exposures = std::array<Plane<const uint8_t>, 3>;   // dark, middle, bright
-void ko_qv_luma_processing_host(const Exposures& exposures, const LumaBlendSettings& settings,
-                                Plane<uint8_t> out);
+void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
+                                Arithmetic arithmetic, Plane<uint8_t> out);
 
-// One row of a level at twice the size of the level below, times 4. `scratch` holds that level's width and 2.
-void expand_row(Plane<const uint8_t> smaller, int row, int width, int16_t* scratch, int16_t* out);
+// Rows are filtered down the columns first; in whole numbers, across them first.
+
+// One row of a level at twice the size of the level below, times 4. `scratch` holds 3 rows and 4 samples.
+void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic, int16_t* scratch,
+                int16_t* out);
 // Half the size, rounded up
-void reduce_row(Plane<const uint8_t> larger, int row, uint8_t* out);
+void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* out);

@@ -3,30 +3,36 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/vector_code.h"
-#include "platform/parallel.h"
+std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame) {
+    // Each exposure cuts off other tones, which the pair must not show either.
+    Histogram histograms[] = {reference, frame};
+    ko_qv_histogram_clip_tails(histograms[0], histograms[1], 0, 250);
+    std::array<std::array<uint8_t, 256>, 2> tones;
+    for (int i = 0; i < 2; ++i) {
+        const Distribution shares = ko_qv_histogram_cdf(histograms[i], 8);
+        std::copy(shares.begin(), shares.end(), tones[i].begin());
+    }
+    return tones;
+}
 
-// The picture with its tones spread evenly, so that exposures of one scene look alike.
-static Image<uint8_t> evened(Plane<const uint8_t> luma, const Histogram& histogram) {
-    const Distribution distribution = ko_qv_histogram_cdf(histogram, 8);
-    std::array<uint8_t, 256> tones;
-    std::copy(distribution.begin(), distribution.end(), tones.begin());   // where 256 is 0
-    Image<uint8_t> image(luma.size());
-    parallel_for(image->height, [&](int y) { look_up(tones, luma.row(y), image->row(y), luma.width); });
-    return image;
+int bracket_levels(ZelSize frame) {
+    const int longer_side = std::max(frame.width, frame.height);
+    return std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
+}
+
+std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame) {
+    // What one of the two cut off ends near the top, and shows no motion.
+    return ko_qv_fit_model(reference, frame, {.range_high = 250});
 }
 
 GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame) {
-    // Each exposure cuts off other tones, which the pair must not show either.
-    Histogram of_reference = reference.histogram, of_frame = frame.histogram;
-    ko_qv_histogram_clip_tails(of_reference, of_frame, 0, 250);
-    const Image<uint8_t> images[] = {evened(reference.luma, of_reference), evened(frame.luma, of_frame)};
-
-    const int longer_side = std::max(reference.luma.width, reference.luma.height);
-    const int levels = std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
-    // What one of the two cut off ends near the top, and shows no motion.
-    const std::optional<Motion> motion =
-        ko_qv_fit_model(Pyramid(images[0], levels), Pyramid(images[1], levels), {.range_high = 250});
+    const ZelSize size = reference.luma.size();
+    const auto tones = even_tones(reference.histogram, frame.histogram);
+    const Image<uint8_t> images[] = {Image<uint8_t>(size), Image<uint8_t>(size)};
+    map_levels(reference.luma, tones[0], images[0]);
+    map_levels(frame.luma, tones[1], images[1]);
+    const int levels = bracket_levels(size);
+    const std::optional<Motion> motion = fit_evened(Pyramid(images[0], levels), Pyramid(images[1], levels));
     if (!motion) return {no_motion, true};
-    return {*motion, ko_qv_warp_exceeds_envelope(reference.luma.size(), *motion)};
+    return {*motion, ko_qv_warp_exceeds_envelope(size, *motion)};
 }

@@ -8,3 +8,9 @@ struct Exposure {
     const Histogram& histogram;   // of this frame, or of a smaller one that shows the same
 };
 GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame);
+
+// The steps of it, for targets that make the pyramids themselves. The tables spread the tones of both
+// exposures evenly, so that they look alike.
+std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame);
+int bracket_levels(ZelSize frame);
+std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame);

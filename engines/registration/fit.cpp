@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/vector_code.h"
 #include "engines/registration/sample_points.h"
 #include "platform/parallel.h"
 
@@ -90,17 +91,27 @@ Patch measure(const uint8_t* samples, int64_t stride) {
 
 // The same where a motion leads; none beside the picture.
 std::optional<Patch> measure_moved(Plane<const uint8_t> moving, const Motion& motion, int x, int y) {
-    uint8_t patch[25];
-    for (int i = 0; i < 25; ++i) {
-        const zel::Point p = motion(x + i % 5 - 2, y + i / 5 - 2);
-        if (!(p.x >= 0 && p.x <= moving.width - 2 && p.y >= 0 && p.y <= moving.height - 2)) return {};
-        const int column = static_cast<int>(p.x), row = static_cast<int>(p.y);
-        const float fx = static_cast<float>(p.x - column), fy = static_cast<float>(p.y - row);
+    constexpr int side = 5;
+    double columns[side * side], rows[side * side];
+    for (int j = 0; j < side; ++j) {
+        const zel::RowTransform transform(motion.c, y + j - 2);
+        for (int i = 0; i < side; ++i) {
+            const zel::Point p = transform(x + i - 2);
+            columns[j * side + i] = p.x, rows[j * side + i] = p.y;
+        }
+    }
+    uint8_t patch[side * side];
+    for (int i = 0; i < side * side; ++i) {
+        if (!(columns[i] >= 0 && columns[i] <= moving.width - 2 && rows[i] >= 0 &&
+              rows[i] <= moving.height - 2))
+            return {};
+        const int column = static_cast<int>(columns[i]), row = static_cast<int>(rows[i]);
+        const float fx = static_cast<float>(columns[i] - column), fy = static_cast<float>(rows[i] - row);
         const uint8_t *const top = moving.row(row) + column, *const bottom = moving.row(row + 1) + column;
         patch[i] = static_cast<uint8_t>((top[0] * (1 - fy) + bottom[0] * fy) * (1 - fx) +
                                         (top[1] * (1 - fy) + bottom[1] * fy) * fx);
     }
-    return measure(patch, 5);
+    return measure(patch, side);
 }
 
 // What one point says of the motion that is still missing: the sum of slopes * parameters equals the
@@ -112,6 +123,22 @@ struct Equation {
     double alike, steep;   // product of the two pictures' slopes, and the mean of their squares
 };
 
+ALSO_FOR_AVX2 Equation find_equation(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
+                                     const Motion& motion, int x, int y, zel::Point origin) {
+    const std::optional<Patch> there = measure_moved(moving, motion, x, y);
+    if (!there) return {};
+    const Patch here = measure(reference.row(y - 2) + x - 2, reference.stride);
+    const double dx = (here.dx + there->dx) * 0.5, dy = (here.dy + there->dy) * 0.5,
+                 error = there->value - here.value;
+    const double X = x - origin.x, Y = y - origin.y;
+    return {true,
+            {dx * X, dx * Y, dx, dy * X, dy * Y, dy, -dx * X * X - dy * X * Y + X * error,
+             -dx * X * Y - dy * Y * Y + Y * error},
+            -error,
+            here.slopes_times(*there),
+            (here.slopes_times(here) + there->slopes_times(*there)) / 2};
+}
+
 // Keeps the vector's memory: when every iteration asked for its own, all threads waited for it.
 void find_equations(Plane<const uint8_t> reference, Plane<const uint8_t> moving, const Motion& motion,
                     const std::vector<zel::Point>& points, zel::Point origin,
@@ -119,37 +146,38 @@ void find_equations(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
     equations.resize(points.size());
     constexpr int share = 32;
     parallel_for_bands(static_cast<int>(points.size()), share, [&](int begin, int end) {
-        for (int i = begin; i < end; ++i) {
-            const int x = static_cast<int>(points[i].x), y = static_cast<int>(points[i].y);
-            const std::optional<Patch> there = measure_moved(moving, motion, x, y);
-            equations[i].is_seen = there.has_value();
-            if (!there) continue;
-            const Patch here = measure(reference.row(y - 2) + x - 2, reference.stride);
-            const double dx = (here.dx + there->dx) * 0.5, dy = (here.dy + there->dy) * 0.5,
-                         error = there->value - here.value;
-            const double X = x - origin.x, Y = y - origin.y;
-            equations[i] = {true,
-                            {dx * X, dx * Y, dx, dy * X, dy * Y, dy, -dx * X * X - dy * X * Y + X * error,
-                             -dx * X * Y - dy * Y * Y + Y * error},
-                            -error,
-                            here.slopes_times(*there),
-                            (here.slopes_times(here) + there->slopes_times(*there)) / 2};
-        }
+        for (int i = begin; i < end; ++i)
+            equations[i] = find_equation(reference, moving, motion, static_cast<int>(points[i].x),
+                                         static_cast<int>(points[i].y), origin);
     });
     std::erase_if(equations, [](const Equation& equation) { return !equation.is_seen; });
 }
 
-// Weighted least squares; nothing if the points don't settle all parameters.
+// The products that weighted least squares need, for all entries. They are symmetric.
+using Products = double[entries][entries + 1];
+ALSO_FOR_AVX2 void add_up(const std::vector<Equation>& equations, const std::vector<double>& weights,
+                          Products& sums) {
+    double squares[entries][entries] = {}, differences[entries] = {};
+    for (size_t i = 0; i < equations.size(); ++i) {
+        const Row& slopes = equations[i].slopes;
+        for (int row = 0; row < entries; ++row) {
+            const double weighted = slopes[row] * weights[i];
+            for (int column = 0; column < entries; ++column)
+                squares[row][column] += weighted * slopes[column];
+            differences[row] += weighted * equations[i].difference;
+        }
+    }
+    for (int row = 0; row < entries; ++row) {
+        std::copy_n(squares[row], entries, sums[row]);
+        sums[row][entries] = differences[row];
+    }
+}
+
+// Nothing if the points don't settle all parameters.
 std::optional<Row> solve(const std::vector<Equation>& equations, const std::vector<double>& weights,
                          const std::vector<Row>& parameters) {
-    double sums[entries][entries + 1] = {};
-    for (size_t i = 0; i < equations.size(); ++i)
-        for (int row = 0; row < entries; ++row) {
-            const double weighted = equations[i].slopes[row] * weights[i];
-            for (int column = 0; column < entries; ++column)
-                sums[row][column] += weighted * equations[i].slopes[column];
-            sums[row][entries] += weighted * equations[i].difference;
-        }
+    Products sums;
+    add_up(equations, weights, sums);
     const int count = static_cast<int>(parameters.size());
     double m[entries][entries + 1] = {};   // the same for the parameters
     for (int a = 0; a < count; ++a)

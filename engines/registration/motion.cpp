@@ -14,9 +14,8 @@ Motion at_scale(const Motion& motion, double x, double y) {
 
 Envelope::Envelope(ZelSize frame) : x(frame.width * 0.039f), y(frame.height * 0.039f) {}
 
-bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {
-    const Envelope margin(frame);
-    const float w = frame.width, h = frame.height;
+bool exceeds(const Envelope& margin, ZelSize picture, const Motion& motion) {
+    const float w = picture.width, h = picture.height;
     const auto keeps = [&](float x, float y, float least_y, float most_y) {
         const zel::Point p = motion(margin.x + x, margin.y + y);
         // Comparisons with what is no number fail.

@@ -20,8 +20,12 @@ struct Envelope {
     float x, y;
     explicit Envelope(ZelSize frame);
 };
-// Whether a motion takes a corner further than that, or is none. Frames below 77 lines always exceed theirs.
-bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion);
+// Whether a motion takes a corner of a picture further than `margin`, or is none.
+bool exceeds(const Envelope& margin, ZelSize picture, const Motion& motion);
+// Frames below 77 lines always exceed theirs.
+inline bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {
+    return exceeds(Envelope(frame), frame, motion);
+}
 
 // The frame of a device, which works on blocks of 128x64 pixels: the picture lies in it at `margin`.
 struct PaddedFrame {

@@ -5,6 +5,7 @@
 
 #include "core/convert.h"
 #include "core/error.h"
+#include "core/histogram.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 
@@ -39,9 +40,9 @@ PyramidLayout pyramid_layout(ZelSize picture, int levels, PyramidPlacement place
     static constexpr struct {
         int rounding, alignment;
         int first, last;   // levels that lie to the right of the one before; the others lie below it
-    } rules[] = {{0, 32, 2, 2}, {1, 64, 2, 3}, {1, 1, 3, 16}};
+    } rules[] = {{0, 32, 2, 2}, {1, 32, 2, 3}, {1, 64, 2, 3}, {1, 1, 3, 16}};
     const auto [rounding, alignment, first, last] = rules[static_cast<int>(placement)];
-    const bool with_picture = placement == PyramidPlacement::packed;
+    const bool with_picture = placement <= PyramidPlacement::packed_rounded_up;
     ZelRect level{0, with_picture ? 0 : -picture.height, picture.width, picture.height};
     PyramidLayout layout{{}, with_picture ? picture : ZelSize{}};
     for (int i = 1; i < levels; ++i) {
@@ -63,14 +64,18 @@ int ko_qv_pyr_get_depth(ZelSize picture) {
     return std::bit_width(static_cast<uint32_t>(std::min(picture.width, picture.height))) - 1;
 }
 
-void ko_qv_build_multires_pyramid(Plane<const uint8_t> picture, int levels, Plane<uint8_t> frame) {
+void ko_qv_build_multires_pyramid(Plane<const uint8_t> picture, int levels, Plane<uint8_t> frame,
+                                  const std::array<uint8_t, 256>* tones) {
     require(levels >= 1 && levels <= 16, "Invalid argument - 'depth'.");
     const PyramidLayout layout = pyramid_layout(picture.size(), levels, PyramidPlacement::packed);
     for (const ZelRect& level : layout.levels)
         require(level.x + level.width <= frame.width && level.y + level.height <= frame.height,
                 "The frame has no room for the pyramid.");
     Plane<uint8_t> larger = frame.part({0, 0, picture.width, picture.height});
-    copy(picture, larger);
+    if (tones)
+        map_levels(picture, *tones, larger);
+    else
+        copy(picture, larger);
     for (const ZelRect& level : layout.levels) {
         if (!level.width || !level.height) break;
         ko_qv_downscale_2x(larger, frame.part(level));
@@ -87,4 +92,10 @@ Pyramid::Pyramid(Plane<const uint8_t> picture, int levels) : levels_{picture} {
         ko_qv_downscale_2x(levels_.back(), smaller_->part(level));
         levels_.push_back(smaller_->part(level));
     }
+}
+
+Pyramid::Pyramid(Plane<const uint8_t> frame, ZelSize picture, int levels)
+    : levels_{frame.part({0, 0, picture.width, picture.height})} {
+    for (const ZelRect& level : pyramid_layout(picture, levels, PyramidPlacement::packed).levels)
+        levels_.push_back(frame.part(level));
 }

@@ -6,13 +6,36 @@
 
 #include "core/convert.h"
 #include "core/error.h"
-#include "core/image.h"
+#include "core/timer.h"
 #include "platform/parallel.h"
 
 bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const View<uint8_t>& dst) {
     const GlobalMotion found = ko_qv_global_me(reference, frame.planes[0]);
     if (!found.exceeds_envelope) ko_qv_warp_host(frame, found.motion, dst);
     return !found.exceeds_envelope;
+}
+
+std::vector<Nv12Image> put_onto_first(std::vector<Frame>& burst) {
+    const int count = static_cast<int>(burst.size()) - 1;
+    std::vector<Nv12Image> warped;
+    for (int i = 0; i < count; ++i) warped.emplace_back(burst[0].luma.size());
+    const Pyramid reference = [&] {
+        const StepTimer step("Multires");
+        return reference_pyramid(burst[0].luma);
+    }();
+    std::vector<GlobalMotion> motions(count);
+    {
+        const StepTimer step("AlignEst", 1);
+        parallel_for(count, [&](int i) { motions[i] = ko_qv_global_me(reference, burst[i + 1].luma); });
+    }
+    const StepTimer step("Warping", 2);
+    parallel_for(count, [&](int i) {
+        if (!motions[i].exceeds_envelope) ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
+    });
+    burst.resize(1);
+    for (int i = 0; i < count; ++i)
+        if (!motions[i].exceeds_envelope) burst.push_back(warped[i]);
+    return warped;
 }
 
 void ko_qv_image_registration(std::span<const View<uint8_t>> frames, int base, std::span<int32_t> flags) {

@@ -1,18 +1,8 @@
 #include "engines/registration/warp_descr.h"
 
-#include <new>
+#include <cmath>
 
 #include "core/error.h"
-#include "core/memory.h"
-
-void ko_qv_warp_descr::Release::operator()(int32_t* table) const { ko_qv_mem_free(context, table, size); }
-
-static ko_qv_warp_descr::Table make_table(const ko_qv_context* context, int rows) {
-    const uint32_t size = rows * ko_qv_warp_descr::row_length * sizeof(int32_t);
-    void* const memory = ko_qv_mem_alloc(context, size);
-    if (!memory) throw std::bad_alloc();
-    return {static_cast<int32_t*>(memory), {context, size}};
-}
 
 static int blocks(int length, int block) { return (length + block - 1) / block; }
 
@@ -22,11 +12,60 @@ ko_qv_warp_descr::ko_qv_warp_descr(const ko_qv_context* context, ZelSize frame, 
       last_block_width(frame.width - 128 * (blocks(frame.width, 128) - 1)),
       last_block_height(frame.height - 64 * (blocks(frame.height, 64) - 1)),
       init_value(init) {
-    require(table_width <= row_length, "The frame is too wide for a warping grid.");
-    x_coords = make_table(context, table_height);
-    y_coords = make_table(context, table_height);
+    require(frame.width <= most_columns, "The frame is too wide for a warping grid.");
+    x_coords = unit_memory<int32_t>(context, table_height * row_length);
+    y_coords = unit_memory<int32_t>(context, table_height * row_length);
 }
 
 int32_t ko_qv_isp_warp_mode(const ko_qv_acceleration_api* unit) {
     return unit && (unit->isp_platform == 47193 || unit->isp_platform == 58206) ? 2 : 0;
+}
+
+bool ko_qv_warp_calc_coordinates(ko_qv_warp_descr& grid, ZelSize frame, const Motion& motion, int32_t mode) {
+    const auto [padded, margin] = ko_qv_warp_envelope_size(frame);
+    const ZelSize blocks{padded.width - 2 * margin.x, padded.height - 2 * margin.y};
+    if (exceeds(Envelope(frame), blocks, motion)) return false;
+
+    const int bits = fraction_bits(mode), last_row = grid.table_height - 1,
+              last_column = grid.table_width - 1;
+    const zel::Point origin{double(margin.x), double(margin.y)};
+    const Motion from = moved_origin(motion, origin, origin);
+    const auto at = [&](const ko_qv_warp_descr::Table& table, int row, int column) -> int32_t& {
+        return table[row * ko_qv_warp_descr::row_length + column];
+    };
+    const auto &xs = grid.x_coords, &ys = grid.y_coords;
+    int highest = 0;   // block
+    for (int row = 0; row <= last_row; ++row)
+        for (int column = 0; column <= last_column; ++column) {
+            const zel::Point p = from(margin.x + 64 * column, margin.y + 32 * row);
+            const auto fixed = [&](double position) { return std::lround(std::ldexp(position, bits)); };
+            const int64_t x = fixed(p.x), y = fixed(p.y);
+            // Colours, at half the size, are mixed with the next ones.
+            if (x < 0 || x >= int64_t{padded.width - 2} << bits || y < 0 ||
+                y >= int64_t{padded.height - 2} << bits)
+                return false;
+            at(xs, row, column) = static_cast<int32_t>(x);
+            at(ys, row, column) = static_cast<int32_t>(y);
+            if (row && column)
+                highest =
+                    std::max(highest, std::max(at(ys, row, column - 1), at(ys, row, column)) -
+                                          std::min(at(ys, row - 1, column - 1), at(ys, row - 1, column)));
+        }
+    grid.channel_height = ((highest + (1 << bits) - 1) >> bits) + 2;
+
+    // How many whole samples a corner leads beyond the blocks, and some more
+    const auto border = [&](int64_t beyond) {
+        return beyond > 0 ? std::max<int>(beyond >> bits, 2) / 2 * 2 + 12 : 10;
+    };
+    const auto least = [&](const auto& table, int row, int column) {
+        return std::min(at(table, 0, 0), at(table, row, column));
+    };
+    const auto most = [&](const auto& table, int row, int column) {
+        return std::max(at(table, last_row, last_column), at(table, row, column));
+    };
+    grid.top_border = border((margin.y - (least(ys, 0, last_column) >> bits)) << bits);
+    grid.left_border = border((margin.x - (least(xs, last_row, 0) >> bits)) << bits);
+    grid.bottom_border = border(most(ys, last_row, 0) - ((margin.y + blocks.height) << bits));
+    grid.right_border = border(most(xs, 0, last_column) - ((margin.x + blocks.width) << bits));
+    return grid.channel_height >= 32 && grid.channel_height <= 48;
 }

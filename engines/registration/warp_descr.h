@@ -1,21 +1,16 @@
 #pragma once
-#include <memory>
-
 #include "core/context.h"
-#include "zel/core/types.h"
+#include "core/memory.h"
+#include "engines/registration/motion.h"
 
 // The grid by which the image-processing unit warps a frame: for every 64 columns and 32 rows of the result,
 // where the frame shows that point.
 struct ko_qv_warp_descr {
-    // At most 8064 columns. The context must outlive the grid.
+    static constexpr int most_columns = 8064;   // of a frame
+    // The context must outlive the grid.
     ko_qv_warp_descr(const ko_qv_context* context, ZelSize frame, int32_t init_value);
 
-    struct Release {
-        const ko_qv_context* context;
-        uint32_t size;
-        void operator()(int32_t* table) const;
-    };
-    using Table = std::unique_ptr<int32_t[], Release>;
+    using Table = UnitMemory<int32_t>;
 
     static constexpr int row_length = 128;   // of a table, in entries
     int32_t table_width, table_height;       // in use
@@ -25,8 +20,12 @@ struct ko_qv_warp_descr {
     // Known once there is a motion
     int32_t channel_height = 0;   // rows of the frame that a row of blocks needs
     int32_t top_border = 0, bottom_border = 0, left_border = 0, right_border = 0;
-    uint32_t x_coords_ipu = 0, y_coords_ipu = 0;   // the tables' addresses for the unit
 };
 
 // The format of its coordinates: 2 on units that want 10 fraction bits, 0 on others and without one (4 bits).
 int32_t ko_qv_isp_warp_mode(const ko_qv_acceleration_api* unit);
+inline int fraction_bits(int32_t mode) { return mode == 2 ? 10 : 4; }
+
+// Fills in the grid of a motion, as positions in the padded frame. False where the unit can't follow it: a
+// corner moves too far, a vertex leaves the padded frame, or a row of blocks needs too few or too many rows.
+bool ko_qv_warp_calc_coordinates(ko_qv_warp_descr& grid, ZelSize frame, const Motion& motion, int32_t mode);

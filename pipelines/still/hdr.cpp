@@ -12,12 +12,17 @@
 #include "engines/registration/warp_host.h"
 #include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
-#include "platform/parallel.h"
+#include "pipelines/still/hdr_ipu.h"
+#include "pipelines/still/hdr_ref.h"
+#include "pipelines/still/ipu/program.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
+static constexpr const char* step_tags[] = {"KO_QV_HDR_CPU", "KO_QV_HDR_V2", "KO_QV_HDR_GPU", tag,
+                                            "KO_QV_HDR_V2"};   // of each target
 
-ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t)
+ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, int columns)
     : bypass(!t.hdr_level),
+      most_columns(columns),
       target_(std::move(target)),
       deghost_{{true, t.dg_luma_thr, t.dg_chroma_thr}, {false, t.dg_luma_thr, t.dg_chroma_thr}},
       luma_(ko_qv_luma_blend_tuning(t.luma_highlights, t.luma_mid_tones, t.luma_shadows, t.luma_sharpness)),
@@ -30,17 +35,15 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
         if (motions[i].exceeds_envelope) motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
     const ZelSize size = postviews[1].luma.size();
     const double x = double(size.width) / frame.width, y = double(size.height) / frame.height;
-    RgbDistributions of_reference, of_frame[2];
+    const RgbDistributions of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
+    RgbDistributions of_frame[2];
     std::optional<Colour> white;
-    parallel_for(2, [&](int i) {
+    for (int i = 0; i < 2; ++i) {
         const Nv12Image aligned(size);
         ko_qv_warp_host(postviews[2 * i], at_scale(motions[i].motion, x, y), aligned);
         of_frame[i] = ko_qv_calc_deghost_rgb_cdf(aligned);
-        if (i == 0)
-            white = colour_of_white(postviews[1], aligned);
-        else
-            of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
-    });
+        if (i == 0) white = colour_of_white(postviews[1], aligned);
+    }
     return {DeghostParams(settings[0], of_reference, of_frame[0], white, motions[0].motion),
             DeghostParams(settings[1], of_reference, of_frame[1], {}, motions[1].motion)};
 }
@@ -48,7 +51,11 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
 void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
                         Nv12<uint8_t> picture) const {
     const StepTimer timer("compose_hdr_frame", 1);
-    const std::unique_ptr<HdrComposition> composition = target_(frames, picture);
+    std::unique_ptr<HdrComposition> composition;
+    {
+        const StepTimer step("InitInOut", 1);
+        composition = target_(frames, picture);
+    }
 
     std::array<Histogram, 3> histograms;
     {
@@ -63,7 +70,8 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
         ko_qv_log_warp_params(std::array{motions[0].motion, no_motion, motions[1].motion});
     for (int i = 0; i < 2; ++i)
         if (is_lost[i])
-            LOG_ERROR(tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame", 2 * i);
+            LOG_ERROR(step_tag, "%30s: Camera shake too large to register frame %d\n", "compose_hdr_frame",
+                      2 * i);
     if (is_lost[0] && is_lost[1])
         throw Error(KO_QV_ERR_GENERAL, "Camera shake too large for descent HDR composition");
     if (is_on(dump_aligned)) log_pictures("input_aligned", composition->exposures());
@@ -82,27 +90,36 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     if (is_on(dump_luma)) ko_qv_log_pgm_frame("lumaproc", composition->picture().luma);
     {
         const StepTimer step("Chromaproc", 6);
-        if (gamma.empty()) LOG_INFO(tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
+        if (gamma.empty()) LOG_INFO(step_tag, "%30s: Using default gamma!!!\n", "ko_qv_hdr_chroma_host");
         composition->blend_chroma(chroma_, gamma.empty() ? GammaCurves() : GammaCurves(gamma));
     }
     composition->finish();
 }
 
-ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data* tuning,
-                         int32_t target) {
+ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width, int32_t height,
+                         const ko_qv_binary_data* tuning, int32_t target) {
     const StepTimer timer("ko_qv_hdr_init");
     if (hdr) *hdr = nullptr;
     return guarded(tag, [&] {
         require(hdr, "NULL pointer passed as argument to function.");
-        require(target == KO_QV_TARGET_CPU, "Target not supported.");
-        *hdr = new ko_qv_hdr(hdr_cpu(), hdr_tuning_from(tuning));
+        const HdrTuning tuned = hdr_tuning_from(tuning);
+        constexpr int columns = ko_qv_warp_descr::most_columns;
+        switch (target) {
+            case KO_QV_TARGET_CPU: *hdr = new ko_qv_hdr(hdr_cpu(), tuned); break;
+            case KO_QV_TARGET_IPU:
+                *hdr = new ko_qv_hdr(hdr_ipu(context, {width, height}), tuned, columns);
+                break;
+            case KO_QV_TARGET_REFERENCE: *hdr = new ko_qv_hdr(hdr_reference(context), tuned, columns); break;
+            default: require(false, "Target not supported.");
+        }
+        (*hdr)->step_tag = step_tags[target];
     });
 }
 
 ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr* hdr) {
     return guarded(tag, [&] {
         require(hdr, "HDR instance not set.");
-        delete hdr;
+        release_whole([&] { delete hdr; });
     });
 }
 
@@ -152,7 +169,9 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         require(config, "HDR configuration not set.");
         require(out && out_postview && in && in_postviews, "Invalid input args.");
         require(count == 3, "Unsupported number of input frames (MAX = 3)");
+        log_frames(tag, "HDR", hdr, *out, *out_postview, in, in_postviews, count);
         require(fit_together(*out, *out_postview, in, in_postviews), "Invalid HDR inputs.");
+        require(out->width <= hdr->most_columns, "The picture is too wide for this target.");
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
         Bracket frames, postviews;
         std::array<Nv12Image, 3> converted;
@@ -176,14 +195,17 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         }
         const bool has_gamma = config->gamma && config->gamma_size >= 1024;
         const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
-        const ko_qv_err status = guarded(
-            tag, [&] { hdr->compose(frames, postviews, gamma, picture); }, "hdr_compose");
-        if (is_on(dump_gamma)) ko_qv_log_gamma(gamma);
+        ko_qv_err status = guarded(hdr->step_tag, [&] { hdr->compose(frames, postviews, gamma, picture); });
+        if (is_on(dump_gamma) && config->gamma) ko_qv_log_gamma({config->gamma, config->gamma_size});
         if (is_on(dump_output) && !status) ko_qv_log_ppm_frame("output_qv", picture);
-        LOG_INFO(tag, status ? "HDR fallback!" : "HDR done!");
+        LOG_INFO(hdr->step_tag, status ? "HDR fallback!" : "HDR done!");
         if (status) copy(frames[1], picture);
         const StepTimer step("Postview", 2);
-        scale(picture, small, zelInterLinear);
+        if (guarded(tag, [&] { scale(picture, small, zelInterLinear); })) {
+            copy(frames[1], picture);
+            copy(postviews[1], small);
+            status = KO_QV_ERR_GENERAL;
+        }
         if (is_on(dump_output_postview)) ko_qv_log_ppm_frame("Postview", small);
         return status ? KO_QV_ERR_GENERAL : KO_QV_ERR_NONE;
     });

@@ -1,5 +1,6 @@
 // HDR: a dark, a middle and a bright exposure become one picture that looks like the middle one.
 #pragma once
+#include <climits>
 #include <span>
 
 #include "include/ko_qv.h"
@@ -15,13 +16,15 @@ struct HdrTuning {
 HdrTuning hdr_tuning_from(const ko_qv_binary_data* container);
 
 struct ko_qv_hdr {
-    ko_qv_hdr(HdrTarget target, const HdrTuning& tuning);
+    ko_qv_hdr(HdrTarget target, const HdrTuning& tuning, int most_columns = INT_MAX);
 
     // All frames have the picture's size. Without a gamma table, BT.709 serves.
     void compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
                  Nv12<uint8_t> picture) const;
 
+    const char* step_tag = "KO_QV_HDR_CPU";   // in the log
     const bool bypass;
+    const int most_columns;   // of a picture
 
   private:
     const HdrTarget target_;

@@ -5,20 +5,23 @@
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_host.h"
+#include "pipelines/still/hdr_dump.h"
 #include "platform/parallel.h"
 
-HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture)
+HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmetic)
     : frames_(frames),
       picture_(picture),
-      aligned_{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())} {}
+      aligned_{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())},
+      arithmetic_(arithmetic) {}
 
-std::array<Histogram, 3> HdrCpu::statistics(const Bracket& postviews) {
+std::array<Histogram, 3> luma_histograms(const Bracket& pictures) {
     std::array<Histogram, 3> histograms;
-    parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(postviews[i].luma); });
+    parallel_for(3, [&](int i) { histograms[i] = ko_qv_compute_histogram(pictures[i].luma); });
     return histograms;
 }
 
 std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histograms) {
+    if (is_on(dump_input)) log_pyramids(frames_, histograms);
     std::array<GlobalMotion, 2> motions;
     {
         const StepTimer step("Multires+alignment", 2);
@@ -38,16 +41,16 @@ std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histog
 }
 
 void HdrCpu::deghost(const std::array<DeghostParams, 2>& params) {
-    parallel_for(2, [&](int i) { ko_qv_deghost_host(frames_[1], params[i], aligned_[i]); });
+    parallel_for(2, [&](int i) { ko_qv_deghost_host(frames_[1], params[i], arithmetic_, aligned_[i]); });
 }
 
 void HdrCpu::fuse_luma(const LumaBlendSettings& settings) {
-    ko_qv_luma_processing_host({aligned_[0].luma, frames_[1].luma, aligned_[1].luma}, settings,
-                               picture_.luma);
+    ko_qv_luma_processing_host({aligned_[0].luma, frames_[1].luma, aligned_[1].luma},
+                               ExposureWeights(settings), arithmetic_, picture_.luma);
 }
 
 void HdrCpu::blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) {
-    ko_qv_chroma_blend_host(exposures(), settings, gamma, picture_);
+    ko_qv_chroma_blend_host(exposures(), settings, gamma, arithmetic_, picture_);
 }
 
 HdrTarget hdr_cpu() {

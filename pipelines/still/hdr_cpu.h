@@ -2,10 +2,15 @@
 #pragma once
 #include "pipelines/still/hdr_target.h"
 
+std::array<Histogram, 3> luma_histograms(const Bracket& pictures);
+
 class HdrCpu : public HdrComposition {
   public:
-    HdrCpu(const Bracket& frames, Nv12<uint8_t> picture);
-    std::array<Histogram, 3> statistics(const Bracket& postviews) override;
+    HdrCpu(const Bracket& frames, Nv12<uint8_t> picture,
+           Arithmetic arithmetic = Arithmetic::single_precision);
+    std::array<Histogram, 3> statistics(const Bracket& postviews) override {
+        return luma_histograms(postviews);
+    }
     std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override;
     void deghost(const std::array<DeghostParams, 2>& params) override;
     void fuse_luma(const LumaBlendSettings& settings) override;
@@ -13,10 +18,13 @@ class HdrCpu : public HdrComposition {
     Bracket exposures() override { return {aligned_[0], frames_[1], aligned_[1]}; }
     Frame picture() override { return picture_; }
 
-  private:
+  protected:
     const Bracket frames_;
     const Nv12<uint8_t> picture_;
     const std::array<Nv12Image, 2> aligned_;   // the dark and the bright exposure
+
+  private:
+    const Arithmetic arithmetic_;
 };
 
 HdrTarget hdr_cpu();

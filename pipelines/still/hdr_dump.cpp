@@ -1,11 +1,13 @@
 #include "pipelines/still/hdr_dump.h"
 
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <string>
 
 #include "core/dump.h"
 #include "core/log.h"
+#include "engines/registration/bracket.h"
 
 // Null, after a message, where it can't be written; and without a logger.
 static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
@@ -20,6 +22,19 @@ static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
 void log_pictures(const char* name, std::span<const Frame> pictures) {
     for (size_t i = 0; i < pictures.size(); ++i)
         ko_qv_log_ppm_frame((std::string(name) + "_0" + std::to_string(i + 1)).c_str(), pictures[i]);
+}
+
+void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms) {
+    const ZelSize size = frames[1].luma.size(), room{size.width, size.height * 3 / 2};
+    for (int i = 0; i < 4; ++i) {
+        const int outer = i / 2 * 2, shown = i % 2 ? 1 : outer;
+        const std::array tones = even_tones(histograms[1], histograms[outer]);
+        const Image<uint8_t> pyramid(room);
+        memset(pyramid->data, 0, size_t(pyramid->stride) * room.height);
+        ko_qv_build_multires_pyramid(frames[shown].luma, bracket_levels(size), pyramid, &tones[shown != 1]);
+        ko_qv_log_ko_frame(("pyramid_0" + std::to_string(i + 1)).c_str(),
+                           {{Layout::grey, 1, room, {pyramid}}});
+    }
 }
 
 void ko_qv_log_warp_params(std::span<const Motion> motions) {

@@ -8,8 +8,9 @@
 
 // Bits of the dump mask
 enum HdrDump : uint32_t {
-    dump_input = 0x1,
+    dump_input = 0x1,   // with the pyramids, but for the reference target
     dump_input_postview = 0x2,
+    dump_pyramids = 0x4,   // of the reference target
     dump_motion = 0x8,
     dump_aligned = 0x10,
     dump_deghosted = 0x20,
@@ -23,6 +24,9 @@ inline bool is_on(HdrDump dump) { return ko_qv_log_get_dump_mask() & dump; }
 
 // Numbered from _01 on
 void log_pictures(const char* name, std::span<const Frame> pictures);
+
+// The pyramids that the outer exposures are aligned by, each followed by that of the middle one
+void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms);
 
 void ko_qv_log_warp_params(std::span<const Motion> motions);
 void ko_qv_log_histogram(std::span<const Histogram> histograms);   // with their distributions

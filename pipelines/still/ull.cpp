@@ -1,6 +1,6 @@
 #include "pipelines/still/ull.h"
 
-#include <vector>
+#include <array>
 
 #include "core/configuration.h"
 #include "core/convert.h"
@@ -10,6 +10,9 @@
 #include "core/log.h"
 #include "core/scale.h"
 #include "core/timer.h"
+#include "core/tuning.h"
+#include "pipelines/still/ipu/program.h"
+#include "pipelines/still/ull_v1.h"
 #include "pipelines/still/ull_v2_opencl.h"
 
 static constexpr char tag[] = "KO_QV_ULL";
@@ -22,21 +25,26 @@ enum : uint32_t {
     dump_output_postview = 0x200
 };
 
-static UllTarget target_for(int number, ko_qv_context* context) {
-    if (number == KO_QV_TARGET_REFERENCE_V2) return ull_cpu();
-    ko_qv_opencl_handler* const device = opencl_device(*context);
+static UllTarget ull_opencl(ko_qv_context& context) {
+    ko_qv_opencl_handler* const device = opencl_device(context);
     require(device, "There is no OpenCL device.");
     return ull_opencl(*device);
 }
 
-static std::unique_ptr<UllVersion> version_for(int target, ko_qv_context* context,
-                                               const ko_qv_binary_data* container) {
+static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
+                                               ko_qv_context* context, ZelSize size) {
     if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
         throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
-    require(target == KO_QV_TARGET_REFERENCE_V2 || target == KO_QV_TARGET_GPU_V2, "Target not supported.");
-    require(context, "QV context not set");
-    const UllTuning tuning = ull_tuning_from(container);
-    return tuning.level ? std::make_unique<UllV2>(target_for(target, context), tuning) : nullptr;
+    if (target == KO_QV_TARGET_REFERENCE_V2 || target == KO_QV_TARGET_GPU_V2) {
+        const UllTuning tuning = ull_v2_tuning_from(container);
+        if (!tuning.level) return nullptr;
+        return std::make_unique<UllV2>(target == KO_QV_TARGET_GPU_V2 ? ull_opencl(*context) : ull_cpu(), tuning);
+    }
+    require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU, "Target not supported.");
+    const UllTuning tuning = ull_v1_tuning_from(container);
+    if (!tuning.level) return nullptr;
+    return std::make_unique<UllV1>(target == KO_QV_TARGET_CPU ? ull_v1_cpu() : ull_v1_ipu(context, size),
+                                   tuning);
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,
@@ -44,8 +52,9 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
     if (ull) *ull = nullptr;
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        std::unique_ptr<UllVersion> version = version_for(target, context, tuning);
+        require(context, "QV context not set");
         require(width > 1 && height > 1, "The frame size is not valid.");
+        std::unique_ptr<UllVersion> version = version_for(target, tuning, context, {width, height});
         *ull = new ko_qv_ull{{width, height}, std::move(version)};
     });
 }
@@ -53,7 +62,7 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
 ko_qv_err ko_qv_ull_uninit(ko_qv_ull* ull) {
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        delete ull;
+        release_whole([&] { delete ull; });
     });
 }
 
@@ -68,6 +77,7 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(config, "ULL configuration not set.");
         require(out && out_postview && frames && postviews, "NULL pointer passed as function argument.");
         require(count >= 1 && count <= 10, "A burst has 1 to 10 frames.");
+        log_frames(tag, "ULL", ull, *out, *out_postview, frames, postviews, count);
         const float gain = config->gain_factor_1 * config->gain_factor_2;
         require(gain >= 0, "The total gain is negative or no number.");
         LOG_INFO(tag, "ULL: total_gain = %f", gain);
@@ -76,12 +86,13 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
         require(small.luma.width <= ull->size.width && small.luma.height <= ull->size.height,
                 "The postviews are larger than the frames.");
-        std::vector<Frame> inputs, small_inputs;
+        std::array<Frame, 10> input_room, small_room;   // the first frame is at hand even without memory
+        const std::span inputs(input_room.data(), count), small_inputs(small_room.data(), count);
         for (int i = 0; i < count; ++i) {
-            inputs.push_back(nv12_view(frames[i]));
+            inputs[i] = nv12_view(frames[i]);
             require(same(inputs[i].luma.size(), ull->size),
                     "All input and output frames should be of the same dimensions");
-            small_inputs.push_back(nv12_view(postviews[i]));
+            small_inputs[i] = nv12_view(postviews[i]);
             require(same(small_inputs[i].luma.size(), small.luma.size()),
                     "All input and output post-view frames should be of the same dimensions");
         }
@@ -93,11 +104,11 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
 
         ko_qv_err status = KO_QV_ERR_NONE;
         if (ull->version)
-            status = guarded(
-                tag, [&] { ull->version->compose(inputs, *config, picture); }, "ko_qv_ull_compose");
-        if (ull->version && !status) {
-            scale(picture, small, zelInterNearest);
-        } else {
+            status = guarded(tag, [&] {
+                ull->version->compose(inputs, *config, picture);
+                scale(picture, small, ull->version->to_postview);
+            });
+        if (!ull->version || status) {
             LOG_INFO(tag, "Bypassing ULL.");
             copy(inputs[0], picture);
             copy(small_inputs[0], small);
@@ -106,4 +117,18 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         if (dumps & dump_output_postview) ko_qv_log_ko_frame("OUTPUT_PV", {small});
         return status;
     });
+}
+
+UllTuning ull_tuning_from(const ko_qv_binary_data* container, const UllTuning& defaults) {
+    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, ull_tuning_record);
+    if (record.size() >= 10)
+        return {word_at(record, 0),
+                record[2],
+                record[3],
+                record[4],
+                record[5],
+                word_at(record, 6),
+                static_cast<int16_t>(word_at(record, 8))};
+    if (!record.empty()) LOG_ERROR(tag, "The ULL tuning record is cut off, defaults are used.");
+    return defaults;
 }

@@ -5,12 +5,23 @@
 
 #include "core/view.h"
 #include "include/ko_qv.h"
+#include "zel/core/operation.h"
+
+// Tuning record 707, with the defaults of version 2
+struct UllTuning {
+    int level = 1;   // 0: the first frame is the result
+    int deghost_strength = 128, luma_nr_strength = 144, chroma_nr_strength = 255, enhancement_strength = 128;
+    int noise_dev_slope = 26, noise_dev_offset = -33;   // of the sensor's noise over its gain
+};
+UllTuning ull_tuning_from(const ko_qv_binary_data* container, const UllTuning& defaults);
 
 // How the clean frame is made. The first frame is the reference; all have the picture's size and are only
 // read.
 class UllVersion {
   public:
+    explicit UllVersion(ZelInterpolation to_postview) : to_postview(to_postview) {}
     virtual ~UllVersion() = default;
+    const ZelInterpolation to_postview;   // from the picture
     // Throws where a step fails; the picture is useless then.
     virtual void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
                          Nv12<uint8_t> picture) = 0;

@@ -9,7 +9,6 @@
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/timer.h"
-#include "core/tuning.h"
 #include "engines/enhance/sce.h"
 #include "platform/parallel.h"
 
@@ -30,7 +29,8 @@ static void mix(Plane<const uint8_t> plain, int share, Plane<uint8_t> out) {
 }
 
 UllV2::UllV2(UllTarget target, const UllTuning& t)
-    : target_(std::move(target)),
+    : UllVersion(zelInterNearest),
+      target_(std::move(target)),
       tuning_(t),
       sce_(sce_tuned({t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength})) {}
 
@@ -49,18 +49,23 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     if (dumps) ko_qv_log_ko_frame("INPUT_WARPED", composition->burst());
     {
         const StepTimer step("WFB", 2);
-        composition->blend(BlendSettings(tuning_.deghost_strength, noise));
+        const BlendSettings settings(tuning_.deghost_strength, noise);
+        log_wfb_settings(settings);
+        composition->blend(settings);
     }
     if (dumps) ko_qv_log_ko_frame("WFB_OUT", {composition->picture()});
     {
         const StepTimer step("SFNR-Y", 3);
-        composition->denoise_luma(DenoiseLumaSettings(tuning_.luma_nr_strength));
+        const DenoiseLumaSettings settings(tuning_.luma_nr_strength);
+        log_sfnr_luma_settings(settings);
+        composition->denoise_luma(settings);
     }
     if (dumps) ko_qv_log_ko_frame("SFNR_Y_OUT", {composition->picture()});
     {
         const StepTimer step("SFNR-UV", 4);
-        composition->denoise_chroma(
-            DenoiseChromaSettings(tuning_.chroma_nr_strength, tuning_.enhancement_strength, noise));
+        const DenoiseChromaSettings settings(tuning_.chroma_nr_strength, tuning_.enhancement_strength, noise);
+        log_sfnr_chroma_settings(settings);
+        composition->denoise_chroma(settings);
     }
     if (dumps) ko_qv_log_ko_frame("SFNR_UV_OUT", {composition->picture()});
     composition->finish();
@@ -84,20 +89,8 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     mix(clean_chroma, share, picture.chroma);
 }
 
-UllTuning ull_tuning_from(const ko_qv_binary_data* container) {
-    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, ull_tuning_record);
-    UllTuning t;
-    if (record.size() >= 10) {
-        t = {word_at(record, 0),
-             record[2],
-             record[3],
-             record[4],
-             record[5],
-             word_at(record, 6),
-             static_cast<int16_t>(word_at(record, 8))};
-    } else if (!record.empty()) {
-        LOG_ERROR(tag, "The ULL tuning record is cut off, defaults are used.");
-    }
+UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container) {
+    const UllTuning t = ull_tuning_from(container, {});
     LOG_INFO(
         tag,
         "deghost_strength = %d, luma_nr_strength = %d, chroma_nr_strength = %d, enhancement_strength = %d",

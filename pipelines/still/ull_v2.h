@@ -9,13 +9,7 @@
 #include "engines/merge/blend.h"
 #include "pipelines/still/ull.h"
 
-// Tuning record 707
-struct UllTuning {
-    int level = 1;   // 0: the first frame is the result
-    int deghost_strength = 128, luma_nr_strength = 144, chroma_nr_strength = 255, enhancement_strength = 128;
-    int noise_dev_slope = 26, noise_dev_offset = -33;   // of the sensor's noise over its gain
-};
-UllTuning ull_tuning_from(const ko_qv_binary_data* container);
+UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container);
 
 // One picture in the making, as in hdr_target.h
 class UllComposition {

@@ -1,6 +1,5 @@
 #include "engines/registration/register.h"
 #include "pipelines/still/ull_v2.h"
-#include "platform/parallel.h"
 
 namespace {
 class UllCpu : public UllComposition {
@@ -9,19 +8,9 @@ class UllCpu : public UllComposition {
         : burst_(frames.begin(), frames.end()),
           picture_(picture),
           blended_(picture.luma.size()),
-          variance_(blocks_of(picture.luma.size())) {
-        while (aligned_.size() + 1 < frames.size()) aligned_.emplace_back(picture.luma.size());
-    }
+          variance_(blocks_of(picture.luma.size())) {}
 
-    void align() override {
-        const Pyramid reference = reference_pyramid(burst_[0].luma);
-        std::vector<uint8_t> usable(aligned_.size());
-        parallel_for(static_cast<int>(aligned_.size()),
-                     [&](int i) { usable[i] = put_onto(reference, burst_[i + 1], aligned_[i]); });
-        burst_.resize(1);
-        for (size_t i = 0; i < aligned_.size(); ++i)
-            if (usable[i]) burst_.push_back(aligned_[i]);
-    }
+    void align() override { aligned_ = put_onto_first(burst_); }
     void blend(const BlendSettings& settings) override {
         ::blend(burst_, settings, blended_, variance_);
         latest_ = blended_;

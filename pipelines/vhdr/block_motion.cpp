@@ -41,7 +41,7 @@ void find_blocks(Plane<const uint8_t> plane, Plane<const uint8_t> other,
     const ZelSize blocks = blocks_of_plane(plane.size());
     parallel_for(blocks.height, [&](int y) {
         for (int x = 0; x < blocks.width; ++x) {
-            const size_t i = size_t{1} * y * blocks.width + x;
+            const int i = y * blocks.width + x;
             found[i] = find_block(plane, other, x * block_side, y * block_side, predictions[i]);
         }
     });

@@ -4,21 +4,22 @@
 
 std::vector<BlockVector> predicted(const std::vector<BlockVector>& coarser, ZelSize coarser_blocks,
                                    ZelSize blocks) {
+    const auto at = [&](int column, int row) {
+        return coarser[std::clamp(row, 0, coarser_blocks.height - 1) * coarser_blocks.width +
+                       std::clamp(column, 0, coarser_blocks.width - 1)];
+    };
+    // Bilinear, for twice the size
+    const auto between = [](int nearest, int beside, int above_or_below, int farthest) {
+        return static_cast<int16_t>(rounded<3>(9 * nearest + 3 * beside + 3 * above_or_below + farthest));
+    };
     std::vector<BlockVector> vectors;
     for (int y = 0; y < blocks.height; ++y)
         for (int x = 0; x < blocks.width; ++x) {
-            int dx = 0, dy = 0;   // sums with weights of 16 together, for twice the size
-            for (int i = 0; i < 4; ++i) {
-                const bool beside = i % 2, above_or_below = i / 2;
-                const int column = x / 2 + (beside ? x % 2 * 2 - 1 : 0),
-                          row = y / 2 + (above_or_below ? y % 2 * 2 - 1 : 0);
-                const BlockVector vector =
-                    coarser[std::clamp(row, 0, coarser_blocks.height - 1) * coarser_blocks.width +
-                            std::clamp(column, 0, coarser_blocks.width - 1)];
-                const int weight = (beside ? 1 : 3) * (above_or_below ? 1 : 3);
-                dx += weight * vector.x, dy += weight * vector.y;
-            }
-            vectors.push_back({static_cast<int16_t>(rounded<3>(dx)), static_cast<int16_t>(rounded<3>(dy))});
+            const int column = x / 2, row = y / 2, next_column = column + (x % 2 ? 1 : -1),
+                      next_row = row + (y % 2 ? 1 : -1);
+            const BlockVector a = at(column, row), b = at(next_column, row), c = at(column, next_row),
+                              d = at(next_column, next_row);
+            vectors.push_back({between(a.x, b.x, c.x, d.x), between(a.y, b.y, c.y, d.y)});
         }
     return vectors;
 }
@@ -57,7 +58,7 @@ HalfPixels MotionSearch::find(VhdrComposition& pair, const MotionTuning& tuning)
     const Vote vote =
         count(vectors, votes, tuning, was_clear_ ? tuning.motion_min_area_low : tuning.motion_min_area_high);
     for_inner_blocks(blocks_, [&](int x, int y) {
-        const auto [dx, dy] = vectors[size_t{1} * y * blocks_.width + x];
+        const auto [dx, dy] = vectors[y * blocks_.width + x];
         memory_.agreed->row(y)[x] =
             std::abs(vote.motion.x - dx) < vote.range_x && std::abs(vote.motion.y - dy) < vote.range_y;
     });

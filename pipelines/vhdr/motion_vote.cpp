@@ -120,7 +120,7 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     Histogram1D across, down;
     Histogram2D both;
     for_inner_blocks(blocks, [&](int x, int y) {
-        const auto [dx, dy] = vectors[size_t{1} * y * blocks.width + x];
+        const auto [dx, dy] = vectors[y * blocks.width + x];
         const float weight = votes.weights->row(y)[x];
         const int farther = std::max(std::abs(dx), std::abs(dy));
         if (farther <= Histogram1D::rest) {

@@ -1,6 +1,9 @@
-#include "core/error.h"
+#include "core/log.h"
 #include "core/opencl/kernel.h"
+#include "core/timer.h"
+#include "pipelines/vhdr/motion_accelerator.h"
 #include "pipelines/vhdr/vhdr_target.h"
+#include "platform/system.h"
 
 namespace {
 constexpr char pyramid[] = "pipelines/vhdr/pyramid", block_motion[] = "pipelines/vhdr/block_motion",
@@ -10,8 +13,9 @@ using Levels = std::array<DeviceImage<uint8_t>, coarsest_level + 1>;   // by the
 
 // Kernels, and what they hand on to each other
 struct Workshop {
-    Workshop(ko_qv_opencl_handler& device, ZelSize frame)
+    Workshop(ko_qv_opencl_handler& device, ZelSize frame, std::unique_ptr<MotionAccelerator> accelerator)
         : device(device),
+          accelerator(std::move(accelerator)),
           blocks{frame.width / 2, frame.height / 2},
           luma(device, frame),
           chroma(device, {frame.width, frame.height / 2}),
@@ -23,13 +27,19 @@ struct Workshop {
         }
         for (DeviceImage<uint16_t>& colour : colours) colour = {device, frame};
     }
+    ~Workshop() {
+        LOG_INFO("KO_QV_VHDR_CL", "vHDR pipe (CL implementation) host-side profiling:");
+        pairs.print();
+    }
 
     ko_qv_opencl_handler& device;
-    const ZelSize blocks;   // of 2x2 pixels
+    const std::unique_ptr<MotionAccelerator> accelerator;   // null if there is none
+    const ZelSize blocks;                                   // of 2x2 pixels
     Levels short_levels, long_levels;
     const DeviceImage<uint16_t> luma, chroma;   // of the short exposure, moved
     const DeviceImage<uint16_t> ghosts, grown;
     std::array<DeviceImage<uint16_t>, 3> colours;
+    HostEvents pairs;
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
@@ -47,50 +57,56 @@ struct DeviceExposure {
 class VhdrOpencl : public VhdrComposition {
   public:
     VhdrOpencl(Workshop& workshop, const ExposurePair& frames, const VideoPicture& picture)
-        : w_(workshop),
-          short_one_(w_.device, frames.short_one),
-          long_one_(w_.device, frames.long_one),
-          luma_(w_.device, picture.luma),
-          u_(w_.device, picture.u),
-          v_(w_.device, picture.v) {}
+        : shop_(workshop),
+          short_one_(shop_.device, frames.short_one),
+          long_one_(shop_.device, frames.long_one),
+          luma_(shop_.device, picture.luma),
+          u_(shop_.device, picture.u),
+          v_(shop_.device, picture.v) {}
 
     void build_pyramids(float exposure_ratio) override {
-        build(short_one_.luma, exposure_ratio / 256, w_.short_levels);
-        build(long_one_.luma, 1 / 256.0f, w_.long_levels);
+        build(short_one_.luma, exposure_ratio / 256, shop_.short_levels);
+        build(long_one_.luma, 1 / 256.0f, shop_.long_levels);
     }
     void find_blocks(int level, std::span<const BlockVector> predictions,
                      std::span<BlockVector> found) override {
-        const DeviceImage<uint8_t>& plane = w_.long_levels[level];
-        const DeviceMemory result(w_.device, found.data(), found.size_bytes());
-        w_.blocks_found.run_groups(
-            blocks_of_plane(plane.size()), 32, plane, w_.short_levels[level],
-            DeviceMemory::copy_of(w_.device, predictions.data(), predictions.size_bytes()), result);
+        const DeviceImage<uint8_t>&plane = shop_.long_levels[level], &other = shop_.short_levels[level];
+        const auto predicted =
+            DeviceMemory::copy_of(shop_.device, predictions.data(), predictions.size_bytes());
+        const DeviceMemory result(shop_.device, found.data(), found.size_bytes());
+        if (shop_.accelerator)
+            shop_.accelerator->find_blocks(plane, other, predicted, result);
+        else
+            shop_.blocks_found.run_groups(blocks_of_plane(plane.size()), 32, plane, other, predicted, result);
         result.map<BlockVector>();
     }
     Plane<const uint8_t> long_level(int level) override {
-        return seen_levels_.emplace_back(w_.long_levels[level].map());
+        return seen_levels_.emplace_back(shop_.long_levels[level].map());
     }
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         seen_levels_.clear();
-        w_.warped.run(w_.luma.size(), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, w_.luma);
-        w_.warped.run(w_.chroma.size(), short_one_.chroma, 2, motion.x, motion.y, w_.chroma);
-        w_.ghosts_found.run(w_.blocks, w_.luma, w_.chroma, long_one_.luma, long_one_.chroma, limits,
-                            w_.ghosts);
-        w_.ghosts_grown.run(w_.blocks, w_.ghosts, w_.grown);
-        w_.ghosts_softened.run(w_.blocks, w_.grown, w_.ghosts);
-        w_.merged.run(w_.blocks, w_.luma, w_.chroma, long_one_.luma, long_one_.chroma, w_.ghosts, limits,
-                      w_.colours[0], w_.colours[1], w_.colours[2]);
+        shop_.warped.run(shop_.luma.size(), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, shop_.luma);
+        shop_.warped.run(shop_.chroma.size(), short_one_.chroma, 2, motion.x, motion.y, shop_.chroma);
+        shop_.ghosts_found.run(shop_.blocks, shop_.luma, shop_.chroma, long_one_.luma, long_one_.chroma,
+                               limits, shop_.ghosts);
+        shop_.ghosts_grown.run(shop_.blocks, shop_.ghosts, shop_.grown);
+        shop_.ghosts_softened.run(shop_.blocks, shop_.grown, shop_.ghosts);
+        shop_.merged.run(shop_.blocks, shop_.luma, shop_.chroma, long_one_.luma, long_one_.chroma,
+                         shop_.ghosts, limits, shop_.colours[0], shop_.colours[1], shop_.colours[2]);
     }
     void map_tones(const ToneCurves& curves) override {
         seen_colours_ = {};
-        w_.tones_mapped.run(w_.blocks, w_.colours[0], w_.colours[1], w_.colours[2],
-                            DeviceMemory::copy_of(w_.device, &curves, sizeof curves), luma_, u_, v_);
+        shop_.tones_mapped.run(shop_.blocks, shop_.colours[0], shop_.colours[1], shop_.colours[2],
+                               DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma_, u_, v_);
     }
-    void finish() override { luma_.map(), u_.map(), v_.map(); }
+    void finish() override {
+        luma_.map(), u_.map(), v_.map();
+        shop_.pairs.add((microseconds() - start_) / 1000.0);
+    }
 
     std::array<Plane<const uint16_t>, 3> merged() override {
-        for (int i = 0; i < 3; ++i) seen_colours_[i] = w_.colours[i].map();
+        for (int i = 0; i < 3; ++i) seen_colours_[i] = shop_.colours[i].map();
         return {seen_colours_[0], seen_colours_[1], seen_colours_[2]};
     }
 
@@ -98,12 +114,13 @@ class VhdrOpencl : public VhdrComposition {
     void build(const DeviceImage<const uint16_t>& luma, float brightness, const Levels& levels) {
         for (int i = finest_level; i <= coarsest_level; ++i)
             if (i == finest_level)
-                w_.frame_halved.run(levels[i].size(), luma, brightness, levels[i]);
+                shop_.frame_halved.run(levels[i].size(), luma, brightness, levels[i]);
             else
-                w_.level_halved.run(levels[i].size(), levels[i - 1], levels[i]);
+                shop_.level_halved.run(levels[i].size(), levels[i - 1], levels[i]);
     }
 
-    Workshop& w_;
+    Workshop& shop_;
+    const int64_t start_ = microseconds();
     const DeviceExposure short_one_, long_one_;
     const DeviceImage<uint16_t> luma_, u_, v_;   // of the picture
     std::vector<MappedPlane<const uint8_t>> seen_levels_;
@@ -111,11 +128,10 @@ class VhdrOpencl : public VhdrComposition {
 };
 }
 
-VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame) {
-    ko_qv_opencl_handler* const device = opencl_device(context);
-    require(device, "Failed to get OpenCL handler from QV context");
-    return [workshop = std::make_shared<Workshop>(*device, frame)](const ExposurePair& frames,
-                                                                   const VideoPicture& picture) {
+VhdrTarget vhdr_opencl(ko_qv_opencl_handler& device, ZelSize frame,
+                       std::unique_ptr<MotionAccelerator> accelerator) {
+    const auto workshop = std::make_shared<Workshop>(device, frame, std::move(accelerator));
+    return [workshop](const ExposurePair& frames, const VideoPicture& picture) {
         return std::make_unique<VhdrOpencl>(*workshop, frames, picture);
     };
 }

@@ -5,13 +5,14 @@
 #include "pipelines/vhdr/motion_vote.h"
 #include "pipelines/vhdr/tone_mapping.clh"
 
-// Brightness and its limits, 255 being white
+// Levels of brightness, of 255
 struct MergeTuning {
-    int mrg_dg_sens = 123, mrg_dg_softness = 123;   // darker than this, ever more by the second: a ghost,
-    int mrg_dg_excl_thr = 123;                      // where the long exposure is brighter than this
-    int mrg_blend_thr_high = 255, mrg_blend_thr_low = 100;   // between these, the exposures are mixed
+    // Something moved where the long exposure is brighter than `excl_thr`, but the short one, at the same
+    // scale, darker than `sens`. It is certain where that is darker by `softness`.
+    int mrg_dg_sens = 123, mrg_dg_softness = 123, mrg_dg_excl_thr = 123;
+    // Of the long exposure: between these, the short one counts more and more.
+    int mrg_blend_thr_high = 255, mrg_blend_thr_low = 100;
 };
-// The deghosting limits are for the long exposure's light.
 MergeLimits merge_limits(const MergeTuning& tuning, float exposure_ratio);
 
 ko_qv_gtm_cfg default_tones();

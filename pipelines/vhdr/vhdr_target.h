@@ -4,10 +4,10 @@
 #include <memory>
 #include <span>
 
-#include "core/context.h"
 #include "core/image.h"
 #include "pipelines/vhdr/block_motion.h"
 #include "pipelines/vhdr/merge.clh"
+#include "pipelines/vhdr/motion_accelerator.h"
 #include "pipelines/vhdr/motion_memory.h"
 #include "pipelines/vhdr/tone_mapping.clh"
 
@@ -47,4 +47,6 @@ class VhdrComposition {
 using VhdrTarget =
     std::function<std::unique_ptr<VhdrComposition>(const ExposurePair& frames, const VideoPicture& picture)>;
 VhdrTarget vhdr_host();
-VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame);   // throws where there is no device
+// Without an accelerator, a kernel searches.
+VhdrTarget vhdr_opencl(ko_qv_opencl_handler& device, ZelSize frame,
+                       std::unique_ptr<MotionAccelerator> accelerator);

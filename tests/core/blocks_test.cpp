@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
+#include "core/colour.h"
 #include "scenes/picture.h"
 #include "tests/support/noise.h"
 
@@ -21,7 +23,7 @@ TEST(Blocks, ColoursAreThoseOfTheirChroma) {
                     yuv.u[i] = first + i, yuv.v[i] = v;
                 }
                 RgbBlocks<uint8_t> rgb;
-                to_rgb(yuv, rgb);
+                to_rgb(yuv, Arithmetic::single_precision, rgb);
                 for (int i = 0; i < blocks_at_once; ++i) {
                     const double u = first + i - 128;
                     const int expected[] = {clamped(y + 1.402 * (v - 128)),
@@ -42,18 +44,47 @@ TEST(Blocks, GreyAndPrimariesReturn) {
     for (int i = 0; i < blocks_at_once; ++i)
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int c = 0; c < 3; ++c) rgb.c[c][pixel][i] = i < 60 ? 4 * i : i == 60 + c ? 255 : 0;
-    YuvBlocks yuv;
-    to_yuv(rgb, yuv);
-    for (int i = 0; i < 60; ++i) {
-        ASSERT_EQ(yuv.y[2][i], 4 * i);
-        ASSERT_EQ(yuv.u[i], 128);
-        ASSERT_EQ(yuv.v[i], 128);
+    for (const auto arithmetic : {Arithmetic::single_precision, Arithmetic::whole_numbers}) {
+        YuvBlocks yuv;
+        to_yuv(rgb, arithmetic, yuv);
+        for (int i = 0; i < 60; ++i) {
+            ASSERT_EQ(yuv.y[2][i], 4 * i);
+            ASSERT_EQ(yuv.u[i], 128);
+            ASSERT_EQ(yuv.v[i], 128);
+        }
+        const int expected[3][3] = {{76, 85, 255}, {150, 44, 21}, {29, 255, 107}};
+        for (int c = 0; c < 3; ++c) {
+            EXPECT_EQ(yuv.y[0][60 + c], expected[c][0]);
+            EXPECT_EQ(yuv.u[60 + c], expected[c][1]);
+            EXPECT_EQ(yuv.v[60 + c], expected[c][2]);
+        }
     }
-    const int expected[3][3] = {{76, 85, 255}, {150, 44, 21}, {29, 255, 107}};
-    for (int c = 0; c < 3; ++c) {
-        EXPECT_EQ(yuv.y[0][60 + c], expected[c][0]);
-        EXPECT_EQ(yuv.u[60 + c], expected[c][1]);
-        EXPECT_EQ(yuv.v[60 + c], expected[c][2]);
+}
+
+TEST(Blocks, WholeNumbersAreThoseOfPlanes) {
+    constexpr ZelSize size{2 * blocks_at_once, 2};
+    const Nv12Image picture(size), returned(size);
+    const Picture rgb(Layout::rgb, size);
+    std::mt19937 random(1);
+    for (int round = 0; round < 500; ++round) {
+        for (int x = 0; x < size.width; ++x)
+            for (uint8_t* const row : {picture.luma->row(0), picture.luma->row(1), picture.chroma->row(0)})
+                row[x] = random();
+        ko_qv_yuv420_to_rgb(picture, rgb);
+        ko_qv_convert_planes(rgb, returned);
+        RgbBlocks<uint8_t> colours;
+        YuvBlocks yuv;
+        to_rgb(load_blocks(picture, 0, 0), Arithmetic::whole_numbers, colours);
+        to_yuv(colours, Arithmetic::whole_numbers, yuv);
+        for (int i = 0; i < blocks_at_once; ++i) {
+            for (int pixel = 0; pixel < 4; ++pixel) {
+                const int x = 2 * i + pixel % 2, y = pixel / 2;
+                for (int c = 0; c < 3; ++c) ASSERT_EQ(colours.c[c][pixel][i], rgb->planes[c].row(y)[x]);
+                ASSERT_EQ(yuv.y[pixel][i], returned.luma->row(y)[x]);
+            }
+            ASSERT_EQ(yuv.u[i], returned.chroma->row(0)[2 * i]);
+            ASSERT_EQ(yuv.v[i], returned.chroma->row(0)[2 * i + 1]);
+        }
     }
 }
 

@@ -31,7 +31,7 @@ TEST_F(Log, LinesCarryWhatTheConfigurationAsksFor) {
     for (const auto& c : cases) {
         const SystemFolder folder(c.configuration);
         ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(nullptr).log));
-        LOG_ERROR("TAG", "%d frames", 5);
+        [] { LOG_ERROR("TAG", "%d frames", 5); }();
         LOG_DEBUG("TAG", "beyond the level");
         ko_qv_log_deinit();
         EXPECT_EQ(folder.read("qv.log"), c.text) << c.configuration;

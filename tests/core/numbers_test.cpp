@@ -46,6 +46,15 @@ TEST(Curve, PointsAreJoinedByLines) {
             << "mode " << int(c.lut.mode) << " at " << c.value;
 }
 
+TEST(Curve, NoiseReductionDividesByTwoCurves) {
+    const ko_qv_pwl_lut lut = ko_qv_pwl_lut_build_curve();
+    EXPECT_EQ(lut.count, 384);
+    const std::pair<int, int> points[] = {{0, 8191},   {1, 8191},   {2, 4096},   {3, 2731},
+                                          {5, 1638},   {126, 65},   {127, 65},   {128, 8191},
+                                          {130, 8191}, {131, 5461}, {133, 3277}, {383, 64}};
+    for (const auto& [x, y] : points) EXPECT_EQ(ko_qv_pwl_lut_apply(lut, x), y) << x;
+}
+
 TEST(AlignmentSlots, FramesThatChangeTheReferenceGetACopy) {
     constexpr AlignmentSlot shared{false, true, false, 4, 4, -1}, separate{false, true, true, 6, 4, -1},
         reference{true, false, false, 4, 0, -1}, out{};

@@ -2,19 +2,21 @@
 
 #include "bench/support/threads.h"
 #include "scenes/room.h"
+#include "scenes/soft_ipu.h"
 
 // Three hand-held exposures become one. 0 threads stand for all.
-static void hdr(benchmark::State& state) {
+static void hdr(benchmark::State& state, int target) {
     const int width = state.range(0), height = state.range(1);
     const ThreadLimit threads(state.range(2));
     const Burst burst =
         bracket(Room(width, height, 1), width, height, camera_motion(width, height, 8, 3, 0.2),
                 camera_motion(width, height, -5, 7, -0.1), 0, 1);
+    SoftIpu unit;
     ko_qv_env env{};
     ko_qv_context* context;
-    ko_qv_init(&context, nullptr, &env, nullptr);
+    ko_qv_init(&context, unit.functions(), &env, unit.memory());
     ko_qv_hdr* pipeline;
-    ko_qv_hdr_init(&pipeline, context, width, height, nullptr, KO_QV_TARGET_CPU);
+    ko_qv_hdr_init(&pipeline, context, width, height, nullptr, target);
     const ko_qv_hdr_runtime_config config{};
     for (auto _ : state)
         ko_qv_hdr_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
@@ -25,11 +27,10 @@ static void hdr(benchmark::State& state) {
     ko_qv_hdr_uninit(pipeline);
     ko_qv_uninit(context);
 }
-BENCHMARK(hdr)
-    ->ArgNames({"width", "height", "threads"})
-    ->Args({1920, 1080, 0})
-    ->Args({1920, 1080, 1})
-    ->Args({4160, 3120, 0})
-    ->Args({4160, 3120, 1})
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
+static void sizes(benchmark::internal::Benchmark* b) {
+    b->ArgNames({"width", "height", "threads"})->UseRealTime()->Unit(benchmark::kMillisecond);
+    for (const int threads : {0, 1}) b->Args({1920, 1080, threads})->Args({4160, 3120, threads});
+}
+BENCHMARK_CAPTURE(hdr, cpu, KO_QV_TARGET_CPU)->Apply(sizes);
+BENCHMARK_CAPTURE(hdr, ipu, KO_QV_TARGET_IPU)->Apply(sizes);
+BENCHMARK_CAPTURE(hdr, reference, KO_QV_TARGET_REFERENCE)->Apply(sizes);

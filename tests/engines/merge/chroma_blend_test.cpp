@@ -49,12 +49,15 @@ TEST(ChromaBlend, TuningAndWeights) {
         EXPECT_EQ(stage.high_weight, weight) << tuning;
     }
     const ChromaBlendSettings defaults(195, 95);
-    const auto first = defaults.stages[0].weights(), second = defaults.stages[1].weights();
-    for (const auto& [code, weight] :
-         {std::pair{0, 255}, {234, 255}, {235, 242}, {250, 47}, {251, 50}, {255, 50}})
-        EXPECT_EQ(first[code], weight) << code;
-    for (const auto& [code, weight] : {std::pair{80, 255}, {81, 247}, {112, 0}, {113, 0}})
-        EXPECT_EQ(second[code], weight) << code;
+    const struct {
+        int stage, code, weight, in_whole_numbers;
+    } masks[] = {{0, 0, 255, 255}, {0, 234, 255, 255}, {0, 235, 242, 242}, {0, 242, 151, 153},
+                 {0, 250, 47, 50}, {0, 251, 50, 50},   {1, 80, 255, 255},  {1, 81, 247, 247},
+                 {1, 111, 7, 8},   {1, 112, 0, 0},     {1, 113, 0, 0}};
+    for (const auto& [stage, code, weight, in_whole_numbers] : masks) {
+        EXPECT_EQ(defaults.stages[stage].weights(Arithmetic::single_precision)[code], weight) << code;
+        EXPECT_EQ(defaults.stages[stage].weights(Arithmetic::whole_numbers)[code], in_whole_numbers) << code;
+    }
 }
 
 // They reflect hardly any light, but all of it in one channel.
@@ -63,16 +66,21 @@ TEST(ChromaBlend, DarkRedAndBlueStayColourful) {
         Nv12Image picture = flat({8, 8}, y);
         for (int row = 0; row < 4; ++row)
             for (int x = 0; x < 8; ++x) picture.chroma->row(row)[x] = x % 2 ? v : u;
-        Nv12Image composed = flat({8, 8}, y);
         const std::array<Nv12<const uint8_t>, 3> exposures{picture, picture, picture};
-        ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), GammaCurves(), composed);
-        EXPECT_NEAR(composed.chroma->row(2)[4], u, 7) << y;
-        EXPECT_NEAR(composed.chroma->row(2)[5], v, 7) << y;
+        for (const Arithmetic arithmetic : {Arithmetic::single_precision, Arithmetic::whole_numbers}) {
+            const Nv12Image composed = flat({8, 8}, y);
+            ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), GammaCurves(), arithmetic,
+                                    composed);
+            EXPECT_NEAR(composed.chroma->row(2)[4], u, 7) << y;
+            EXPECT_NEAR(composed.chroma->row(2)[5], v, 7) << y;
+        }
     }
 }
 
 // One pixel by the definition: the composed luma's code and three exposures give a colour.
-std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCurves& gamma) {
+std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCurves& gamma,
+                           Arithmetic arithmetic) {
+    const bool is_whole = arithmetic == Arithmetic::whole_numbers;
     const ChromaBlendSettings settings(195, 95);
     const auto rounded = [](float v) { return static_cast<int>(std::nearbyint(v)); };
     const int target = gamma.linear[luma];
@@ -84,9 +92,17 @@ std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCu
         const double ratio = std::min(rounded(target * 1024.0f / std::max(luminance, 0.25f)), 65535);
         colour = {r, g, b};
         const int brightest = std::max({exposures[k][0], exposures[k][1], exposures[k][2]});
-        const int weight = k ? settings.stages[k - 1].weights()[brightest] : 256;
+        const int weight = k ? settings.stages[k - 1].weights(arithmetic)[brightest] : 256;
+        if (is_whole) {
+            const int light = std::nearbyint((1742 * r + 5859 * g + 591 * b) / 8192.0);
+            const int bits = light <= 2 ? 0 : light <= 4 ? 1 : light <= 8 ? 2 : light <= 16 ? 3 : 4;
+            const double reciprocal = std::min(std::round(std::exp2(14 + bits) / light), 16383.0),
+                         scale = std::nearbyint(target * reciprocal / 2048);
+            for (int& c : colour) c = std::min(std::nearbyint(c * scale / std::exp2(3 + bits)), 1023.0);
+        }
         for (int c = 0; c < 3; ++c) {
-            colour[c] = std::max({r, g, b}) >= 8 ? int(std::nearbyint(colour[c] * ratio / 1024)) : target;
+            if (!is_whole)
+                colour[c] = std::max({r, g, b}) >= 8 ? int(std::nearbyint(colour[c] * ratio / 1024)) : target;
             sum[c] += int(std::nearbyint(colour[c] * weight / 256.0)) -
                       int(std::nearbyint(sum[c] * weight / 256.0));
         }
@@ -97,7 +113,8 @@ std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCu
 
 TEST(ChromaBlend, PixelsAreBlendedByTheFormula) {
     const GammaCurves gamma;
-    for (int width = 2; width < 300; width += 33) {
+    for (int width = 2; width < 300; width += 16) {
+        const Arithmetic arithmetic = width % 32 ? Arithmetic::single_precision : Arithmetic::whole_numbers;
         std::mt19937 random(width);
         const ZelSize size{width, 3};
         std::array<Nv12Image, 3> frames;
@@ -114,16 +131,17 @@ TEST(ChromaBlend, PixelsAreBlendedByTheFormula) {
             YuvBlocks yuv[3];
             RgbBlocks<uint8_t> rgb[3], out;
             const YuvBlocks composed = load_blocks(picture, i, row);
-            for (int k = 0; k < 3; ++k) yuv[k] = load_blocks(frames[k], i, row), to_rgb(yuv[k], rgb[k]);
+            for (int k = 0; k < 3; ++k)
+                yuv[k] = load_blocks(frames[k], i, row), to_rgb(yuv[k], arithmetic, rgb[k]);
             for (int pixel = 0; pixel < 4; ++pixel) {
                 int exposures[3][3];
                 for (int k = 0; k < 3; ++k)
                     for (int c = 0; c < 3; ++c) exposures[k][c] = rgb[k].c[c][pixel][0];
-                const auto colour = blended(composed.y[pixel][0], exposures, gamma);
+                const auto colour = blended(composed.y[pixel][0], exposures, gamma, arithmetic);
                 for (int c = 0; c < 3; ++c) out.c[c][pixel][0] = colour[c];
             }
             YuvBlocks result;
-            to_yuv(out, result);
+            to_yuv(out, arithmetic, result);
             return result;
         };
         Nv12Image expected(size);
@@ -140,9 +158,54 @@ TEST(ChromaBlend, PixelsAreBlendedByTheFormula) {
                 }
             }
         const std::array<Nv12<const uint8_t>, 3> exposures{frames[0], frames[1], frames[2]};
-        ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), gamma, picture);
+        ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), gamma, arithmetic, picture);
         EXPECT_TRUE(picture.luma == expected.luma) << width;
         EXPECT_TRUE(picture.chroma == expected.chroma) << width;
+    }
+}
+
+TEST(ChromaBlend, ReciprocalsKeepTheirPrecision) {
+    constexpr ko_qv_pwl_lut_reciprocal reciprocal;
+    for (const auto& [divisor, value] : {std::pair{0, 16383},
+                                         {1, 16383},
+                                         {2, 8192},
+                                         {3, 10923},
+                                         {5, 13107},
+                                         {17, 15420},
+                                         {100, 2621},
+                                         {1024, 256}})
+        EXPECT_EQ(reciprocal.at[divisor], value) << divisor;
+}
+
+struct Light {
+    explicit Light(ZelSize size)
+        : channels{Image<uint16_t>(size), Image<uint16_t>(size), Image<uint16_t>(size)} {}
+    operator std::array<Plane<uint16_t>, 3>() const { return {channels[0], channels[1], channels[2]}; }
+    const Image<uint16_t> channels[3];
+};
+
+TEST(Irradiance, ExposuresAreBroughtToOneScale) {
+    constexpr ZelSize size{301, 200};
+    const GammaCurves gamma(srgb_table());
+    const Surfaces surfaces(3);
+    const auto exposure = [&](double stops) {
+        return rendered(size, {}, [&](double x, double y) { return srgb(surfaces(x, y) * 1.2f, stops); });
+    };
+    const Nv12Image dark = exposure(-2), bright = exposure(0);
+    const Light alone(size), pair(size);
+    const Nv12<const uint8_t> frames[] = {dark, bright, bright};
+    for (const Arithmetic arithmetic : {Arithmetic::single_precision, Arithmetic::whole_numbers}) {
+        ChromaBlendSettings first_alone;
+        for (ChromaBlendStage& stage : first_alone.stages) stage = {0, 1, 0, 0};
+        ko_qv_irradiance_map_creation({frames, 1}, first_alone, gamma, arithmetic, alone);
+        ko_qv_irradiance_map_creation({frames, 2}, first_alone, gamma, arithmetic, pair);
+        for (const int x : {0, 50, 300}) {
+            const double green = alone.channels[1]->row(199)[x];
+            EXPECT_NEAR(pair.channels[1]->row(199)[x], 4 * green, 0.2 * green) << x;
+        }
+        ko_qv_irradiance_map_creation({frames + 1, 1}, {195, 95}, gamma, arithmetic, alone);
+        ko_qv_irradiance_map_creation({frames + 1, 2}, {195, 95}, gamma, arithmetic, pair);
+        for (int c = 0; c < 3; ++c) EXPECT_TRUE(pair.channels[c] == alone.channels[c]);
     }
 }
 }

@@ -9,6 +9,8 @@
 #include "scenes/picture.h"
 
 namespace {
+constexpr Arithmetic both[] = {Arithmetic::single_precision, Arithmetic::whole_numbers};
+
 RgbDistributions even() {
     Histogram histogram;
     histogram.fill(100);
@@ -67,7 +69,7 @@ TEST(Deghost, TablesFollowTheHistograms) {
 
 // One 2x2 block by the definition, whose reference was matched
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
-                   int (&weights)[3]) {
+                   Arithmetic arithmetic, int (&weights)[3]) {
     float difference[3], beside_white[3];
     bool above[3], below[3], has_white = false, counts = false;
     for (int c = 0; c < 3; ++c) {
@@ -87,16 +89,25 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
     const bool apart = p.settings.joint_exclusion && has_white;
     const auto& [r, g, b] = apart ? beside_white : difference;
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
-    weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
-    weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
-                                        size(0.5f * r - 0.41869f * g - 0.08131f * b))];
+    if (arithmetic == Arithmetic::whole_numbers) {
+        const auto twelve_bits = [&](int of_r, int of_g, int of_b) {
+            return size((of_r * r + of_g * g + of_b * b) / 4096);
+        };
+        weights[0] = p.luma_ramp[twelve_bits(1225, 2404, 467)];
+        weights[1] = p.chroma_ramp[std::max(twelve_bits(-691, -1357, 2048), twelve_bits(2048, -1715, -333))];
+    } else {
+        weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
+        weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
+                                            size(0.5f * r - 0.41869f * g - 0.08131f * b))];
+    }
     weights[2] = (apart ? counts : above[1] && below[1]) ? 255 : 0;
 }
 
 TEST(Deghost, BlocksAreComparedByTheFormula) {
     std::mt19937 random(1);
     for (const bool darker : {false, true})
-        for (int round = 0; round < 200; ++round) {
+        for (int round = 0; round < 400; ++round) {
+            const Arithmetic arithmetic = both[round % 2];
             const Colour white{200, 210, 220};
             const DeghostParams p = params(darker, darker ? std::optional(white) : std::nullopt);
             RgbBlocks<uint8_t> frame, reference;
@@ -110,7 +121,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
             const RgbBlocks<uint8_t> before = reference;
             GhostBlocks ghosts;
             match(p, reference);
-            compare(frame, reference, p, ghosts);
+            compare(frame, reference, p, arithmetic, ghosts);
             for (int i = 0; i < blocks_at_once; ++i) {
                 int f[3][4], r[3][4], expected[3];
                 for (int pixel = 0; pixel < 4; ++pixel) {
@@ -123,7 +134,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
                         ASSERT_EQ(r[c][pixel], std::nearbyint(matched + (white[c] - matched) * share));
                     }
                 }
-                compare_block(f, r, p, expected);
+                compare_block(f, r, p, arithmetic, expected);
                 ASSERT_EQ(ghosts.luma[i], expected[0]);
                 ASSERT_EQ(ghosts.chroma[i], expected[1]);
                 ASSERT_EQ(ghosts.comparable[i], expected[2]);
@@ -143,24 +154,28 @@ TEST(Deghost, BoxesHaveRoundedMeansAndGains) {
             picture_of<uint8_t>(size, [&](int, int) { return random() % 3 ? 0 : random(); });
         Image<uint8_t> out(size);
         for (const auto& [radius, gain, inverted] : cases) {
-            ko_qv_box_with_gain(src, radius, gain, inverted, out);
-            const int area = (2 * radius + 1) * (2 * radius + 1);
-            EXPECT_TRUE(out ==
-                        picture_of<uint8_t>(
-                            size,
-                            [&](int x, int y) {
-                                double sum = 0;
-                                for (int j = -radius; j <= radius; ++j)
-                                    for (int i = -radius; i <= radius; ++i) {
-                                        const int sample = src->row(std::clamp(
-                                            y + j, 0, size.height - 1))[std::clamp(x + i, 0, size.width - 1)];
-                                        sum += inverted ? 255 - sample : sample;
-                                    }
-                                const double result =
-                                    std::min(std::nearbyint(std::round(sum / area) * gain / 16), 255.0);
-                                return static_cast<uint8_t>(inverted ? 255 - result : result);
-                            }))
-                << size.width << " " << radius << " " << gain;
+            for (const Arithmetic arithmetic : both) {
+                ko_qv_box_with_gain(src, radius, gain, inverted, arithmetic, out);
+                const int area = (2 * radius + 1) * (2 * radius + 1);
+                const double power = std::exp2(std::floor(std::log2(area)));
+                const auto filtered = [&](int x, int y) {
+                    double sum = 0;
+                    for (int j = -radius; j <= radius; ++j)
+                        for (int i = -radius; i <= radius; ++i) {
+                            const int sample = src->row(
+                                std::clamp(y + j, 0, size.height - 1))[std::clamp(x + i, 0, size.width - 1)];
+                            sum += inverted ? 255 - sample : sample;
+                        }
+                    const double result =
+                        arithmetic == Arithmetic::whole_numbers
+                            ? std::nearbyint(sum / power) * std::floor(gain * 64 * power / area) / 1024
+                            : std::round(sum / area) * gain / 16;
+                    const double limited = std::min(std::nearbyint(result), 255.0);
+                    return static_cast<uint8_t>(inverted ? 255 - limited : limited);
+                };
+                EXPECT_TRUE(out == picture_of<uint8_t>(size, filtered))
+                    << size.width << " " << radius << " " << gain << " " << static_cast<int>(arithmetic);
+            }
         }
     }
 }
@@ -200,6 +215,17 @@ TEST(Deghost, RowsAreBlendedByTheFormula) {
                        {luma, chroma}, row, frame);
         EXPECT_TRUE(frame.luma == expected) << width;
         EXPECT_TRUE(frame.chroma == colours) << width;
+    }
+}
+
+TEST(Deghost, WhatMovedAtTheEdgeIsGoneFromTheFirstRow) {
+    constexpr ZelSize size{200, 120};
+    const Nv12Image reference = flat(size, 128);
+    for (const Arithmetic arithmetic : both) {
+        const Nv12Image frame = flat(size, 128);
+        for (int y = 0; y < 30; ++y) std::fill_n(frame.luma->row(y) + 80, 40, 200);
+        ko_qv_deghost_host(reference, params(false), arithmetic, frame);
+        for (int y = 0; y < 20; ++y) EXPECT_NEAR(frame.luma->row(y)[100], 128, 2) << y;
     }
 }
 }

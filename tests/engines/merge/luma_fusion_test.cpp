@@ -92,7 +92,8 @@ TEST(LumaFusion, LevelsAreFusedByTheFormula) {
                     const double sum = detail(0) * dark +
                                        detail(1) * std::nearbyint(middle * (8191 - dark) / 8192) +
                                        detail(2) * (8191 - middle);
-                    const double gain = level < settings.sharpen_levels ? 16 + settings.sharpness : 16;
+                    const double gain =
+                        level < std::min(settings.sharpen_levels, smallest) ? 16 + settings.sharpness : 16;
                     const double blended = std::nearbyint(std::nearbyint(sum / 8192) * gain / 16);
                     const double in_shade = (8191 - middle) / (8191 - weights.middle[0]);
                     const double least = std::floor(std::floor(g(1) * (8191 - dark) / 8192) * in_shade);
@@ -100,7 +101,8 @@ TEST(LumaFusion, LevelsAreFusedByTheFormula) {
                 });
             }
             Image<uint8_t> out(size);
-            ko_qv_luma_processing_host({exposures[0], exposures[1], exposures[2]}, settings, out);
+            ko_qv_luma_processing_host({exposures[0], exposures[1], exposures[2]}, weights,
+                                       Arithmetic::single_precision, out);
             EXPECT_TRUE(out == picture_of<uint8_t>(size, [&](int x, int y) { return result[y][x]; }))
                 << size.width << ", " << sharpness;
         }

@@ -7,7 +7,10 @@
 #include "bench/support/threads.h"
 #include "core/error.h"
 #include "pipelines/still/hdr_cpu.h"
+#include "pipelines/still/hdr_ipu.h"
+#include "pipelines/still/hdr_ref.h"
 #include "scenes/room.h"
+#include "scenes/soft_ipu.h"
 #include "tests/support/qvf.h"
 #include "tests/support/system_folder.h"
 
@@ -15,30 +18,44 @@ namespace {
 constexpr int width = 640, height = 480;
 
 struct Hdr : testing::Test {
-    Hdr() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
-    ~Hdr() { ko_qv_uninit(context); }
+    Hdr() { ko_qv_init(&context, unit.functions(), nullptr, unit.memory()); }
+    ~Hdr() {
+        target = nullptr;
+        ko_qv_uninit(context);
+    }
 
     ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) {
         return ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
                                  burst.postviews.data(), int(burst.frames.size()), &config);
     }
     ko_qv_err compose(const Burst& burst, const HdrTuning& tuning = {}) {
-        ko_qv_hdr hdr(hdr_cpu(), tuning);
+        ko_qv_hdr hdr(target, tuning);
         return compose(burst, &hdr);
     }
 
     const SystemFolder folder;
+    SoftIpu unit;
     ko_qv_context* context;
     const std::vector<uint16_t> gamma = srgb_table();
     ko_qv_hdr_runtime_config config{gamma.data(), {}, 1024};
+    HdrTarget target = hdr_cpu();
 };
+
+struct EveryHdr : Hdr, testing::WithParamInterface<int> {
+    EveryHdr() {
+        if (GetParam() == KO_QV_TARGET_REFERENCE) target = hdr_reference(context);
+        if (GetParam() == KO_QV_TARGET_IPU) target = hdr_ipu(context, {width, height});
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Target, EveryHdr,
+                         testing::Values(KO_QV_TARGET_CPU, KO_QV_TARGET_IPU, KO_QV_TARGET_REFERENCE));
 
 Burst shifted_bracket(double dark, double bright) {
     return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1),
                    camera_motion(width, height, bright, -2), 0, 1);
 }
 
-TEST_F(Hdr, ShowsWhatTheReferenceDoesNot) {
+TEST_P(EveryHdr, ShowsWhatTheReferenceDoesNot) {
     const Room room(width, height, 3);
     const Burst burst = shifted_bracket(4, -5);
     ASSERT_EQ(compose(burst), 0);
@@ -56,7 +73,7 @@ TEST_F(Hdr, ShowsWhatTheReferenceDoesNot) {
 }
 
 // White in the reference tells nothing of motion, and hides no ghosts.
-TEST_F(Hdr, ASkyThatIsWhiteInTheReferenceIsShown) {
+TEST_P(EveryHdr, ASkyThatIsWhiteInTheReferenceIsShown) {
     const Surfaces surfaces(5);
     const auto light = [&](double x, double y) {
         const float height_above = static_cast<float>(1 - 2 * y / height);
@@ -77,7 +94,8 @@ TEST_F(Hdr, ASkyThatIsWhiteInTheReferenceIsShown) {
 }
 
 // The wall and somebody's red are equally white in one channel, which hides nobody.
-TEST_F(Hdr, SomebodyInRedLeavesAWhiteWall) {
+TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
+    if (GetParam() == KO_QV_TARGET_IPU) GTEST_SKIP() << "The unit's program knows no colour of white.";
     const Surfaces surfaces(5);
     const auto left = [](int frame) { return 120 + 160 * frame; };
     Burst burst(width, height, 3);
@@ -100,7 +118,7 @@ TEST_F(Hdr, SomebodyInRedLeavesAWhiteWall) {
             }
 }
 
-TEST_F(Hdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
+TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     const Burst far = shifted_bracket(120, 3);
     Burst replaced = shifted_bracket(120, 3);
     replaced.frames[0] = replaced.frames[1];
@@ -115,7 +133,7 @@ TEST_F(Hdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     EXPECT_EQ(pixels(*both.out), pixels(both.frames[1]));
 }
 
-TEST_F(Hdr, APlainWallIsNotLost) {
+TEST_P(EveryHdr, APlainWallIsNotLost) {
     Burst burst(width, height, 3);
     for (int i = 0; i < 3; ++i)
         render(
@@ -127,7 +145,7 @@ TEST_F(Hdr, APlainWallIsNotLost) {
     EXPECT_EQ(compose(burst), 0);
 }
 
-TEST_F(Hdr, EqualFramesKeepTheirBrightness) {
+TEST_P(EveryHdr, EqualFramesKeepTheirBrightness) {
     Burst burst = shifted_bracket(0, 0);
     for (int i : {0, 2}) burst.frames[i] = burst.frames[1], burst.postviews[i] = burst.postviews[1];
     ASSERT_EQ(compose(burst), 0);
@@ -166,11 +184,11 @@ struct Broken : HdrComposition {
     const int broken_step_;
 };
 
-TEST_F(Hdr, AFailedStepLeavesTheReference) {
+TEST_P(EveryHdr, AFailedStepLeavesTheReference) {
     const Burst burst = shifted_bracket(4, -5);
     for (int step = 0; step < 6; ++step) {
         int broken_step = step;
-        const HdrTarget broken = [&, whole = hdr_cpu()](const Bracket& frames, Nv12<uint8_t> picture) {
+        const HdrTarget broken = [&, whole = target](const Bracket& frames, Nv12<uint8_t> picture) {
             return std::make_unique<Broken>(whole(frames, picture), broken_step);
         };
         ko_qv_hdr hdr(broken, {});
@@ -198,7 +216,7 @@ struct TightFrame {
     ko_frame frame;
 };
 
-TEST_F(Hdr, AllSizesAreComposedToTheEdge) {
+TEST_P(EveryHdr, AllSizesAreComposedToTheEdge) {
     const Burst large = bracket(Room(1060, height, 3), 1060, height, identity, identity, 0, 1);
     const struct {
         int width, height, padding, margin;   // the inputs are larger by `margin`
@@ -215,7 +233,7 @@ TEST_F(Hdr, AllSizesAreComposedToTheEdge) {
         std::fill(out.bytes.begin(), out.bytes.end(), 0xAA);
         const ko_frame frames[] = {inputs[0].frame, inputs[1].frame, inputs[2].frame};
         out.frame.data = out.bytes.data();
-        ASSERT_EQ(ko_qv_hdr_compose(std::make_unique<ko_qv_hdr>(hdr_cpu(), HdrTuning{}).get(), &out.frame,
+        ASSERT_EQ(ko_qv_hdr_compose(std::make_unique<ko_qv_hdr>(target, HdrTuning{}).get(), &out.frame,
                                     large.out_postview, frames, large.postviews.data(), 3, &config),
                   0);
         double error[2]{};   // of colour, in the next 16 columns and in the outermost ones
@@ -279,11 +297,21 @@ TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
     }
     EXPECT_EQ(compose(burst, nullptr), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(ko_qv_hdr_uninit(nullptr), KO_QV_ERR_ARGUMENT);
-    for (const int target : {1, 2, 3, 4, 7, -1}) {
+    for (const int target : {2, 3, 7, -1}) {
         ko_qv_hdr* hdr = reinterpret_cast<ko_qv_hdr*>(1);
         EXPECT_EQ(ko_qv_hdr_init(&hdr, context, width, height, nullptr, target), KO_QV_ERR_ARGUMENT);
         EXPECT_EQ(hdr, nullptr);
     }
+}
+
+TEST_F(Hdr, PicturesTooWideForTheTargetAreRefused) {
+    const Burst burst(8066, 96, 3);
+    const std::vector<uint8_t> before = pixels(*burst.out);
+    ko_qv_hdr* hdr;
+    ASSERT_EQ(ko_qv_hdr_init(&hdr, context, 8066, 96, nullptr, KO_QV_TARGET_REFERENCE), 0);
+    EXPECT_EQ(compose(burst, hdr), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(pixels(*burst.out), before);
+    ko_qv_hdr_uninit(hdr);
 }
 
 TEST_F(Hdr, PackedPostviewsAreConverted) {

@@ -126,7 +126,11 @@ TEST_F(Vhdr, AllTargetsWriteTheSameBytesAndNoOthers) {
         std::memcpy(packed.end() - 4266, &config, 4266);
 
         std::vector<uint8_t> expected;
-        for (const int target : targets) {
+        // A device that works as a processor, then as a GPU
+        for (const auto& [target, at_once] : {std::pair{KO_QV_TARGET_REFERENCE_V2, 64},
+                                              {KO_QV_TARGET_GPU_V2, 64},
+                                              {KO_QV_TARGET_GPU_V2, 1}}) {
+            opencl_device(*context)->samples_at_once = at_once;
             EdgeFrame out(ko_frame_format_yuv420_16, c.width, c.height, stride, 2);
             const ko_frame frames[] = {exposures[0].frame, exposures[1].frame};
             ASSERT_EQ(ko_qv_vhdr_v2_compose(pipeline(c.width, c.height, target).get(), &out.frame, frames,
@@ -135,7 +139,7 @@ TEST_F(Vhdr, AllTargetsWriteTheSameBytesAndNoOthers) {
                 << c.name;
             const std::vector<uint8_t> written = samples(out.frame);
             if (expected.empty()) expected = written;
-            EXPECT_EQ(written, expected) << c.name;
+            EXPECT_EQ(written, expected) << c.name << ", " << at_once << " samples at once";
             for (const Plane<uint8_t>& plane : view_of(out.frame).planes)
                 for (int y = 0; y < plane.height; ++y) std::memset(plane.row(y), 0xAA, plane.width);
             EXPECT_EQ(std::count(out.memory.begin(), out.memory.end(), 0xAA),
@@ -276,6 +280,38 @@ TEST_F(Vhdr, AFailedStepCostsOnePair) {
         std::memset(pair.out.data, 0, pair.out.size);
         EXPECT_EQ(ko_qv_vhdr_v2_compose(&vhdr, &pair.out, pair.frames, nullptr), 0) << step;
         EXPECT_EQ(samples(pair.out), expected) << step;
+    }
+}
+
+// A unit such as the vendor's, made up of a kernel
+int accelerators;
+const AcceleratorFunctions made_up = {
+    [](cl_context, cl_uint type, size_t size, const void* description, cl_int* code) -> void* {
+        const cl_uint expected[] = {0, 2, 0, 5};
+        *code = type || size != sizeof expected || std::memcmp(description, expected, size);
+        return ++accelerators, reinterpret_cast<void*>(4711);
+    },
+    [](void*) -> cl_int { return --accelerators, 0; }};
+
+TEST_F(Vhdr, AnAcceleratorFindsTheSameMotion) {
+    ko_qv_opencl_handler& device = *opencl_device(*context);
+    for (const int width : {256, 330}) {   // levels without padding, and with it
+        constexpr int height = 200;
+        VideoPair pair = moved_pair(width, height, 6);
+        ASSERT_EQ(ko_qv_vhdr_v2_compose(pipeline(width, height, KO_QV_TARGET_GPU_V2).get(), &pair.out,
+                                        pair.frames, nullptr),
+                  0);
+        const std::vector<uint8_t> expected = samples(pair.out);
+        std::memset(pair.out.data, 0, pair.out.size);
+        {
+            auto accelerator = std::make_unique<MotionAccelerator>(
+                device, made_up, ko_qv_opencl_kernel(device, "tests/pipelines/vhdr/accelerator", "search"));
+            ko_qv_vhdr vhdr(vhdr_opencl(device, {width, height}, std::move(accelerator)), {width, height});
+            EXPECT_EQ(accelerators, 1);
+            ASSERT_EQ(ko_qv_vhdr_v2_compose(&vhdr, &pair.out, pair.frames, nullptr), 0);
+        }
+        EXPECT_EQ(samples(pair.out), expected) << width;
+        EXPECT_EQ(accelerators, 0);
     }
 }
 

@@ -1,0 +1,160 @@
+#include "engines/merge/mfnr.h"
+
+#include <cmath>
+#include <numeric>
+#include <vector>
+
+#include "core/box.h"
+#include "core/configuration.h"
+#include "core/convert.h"
+#include "core/dump.h"
+#include "core/plane_filter.h"
+#include "core/tiles.h"
+#include "core/vector_code.h"
+#include "engines/enhance/guided_filter.h"
+#include "engines/merge/blend.h"
+#include "platform/parallel.h"
+
+namespace {
+constexpr int one = 8192;               // a weight of 1
+constexpr int only_blend = 128;         // in ghost maps, where 0 stands for the first frame alone
+using Blocks = Plane<const uint16_t>;   // a sample for each 8x8 pixels
+
+// Adds the mean squared difference of each block in a row, with one more pixel above and to the left. In
+// colours, two samples lie together, and their squares add up. Samples may lack half a level.
+template <int together> ALSO_FOR_AVX2 void add_difference(Plane<const uint8_t> reference,
+                                                          Plane<const uint8_t> frame, int row, int lacking,
+                                                          std::vector<double>& differences) {
+    constexpr int side = blend_block / together;
+    std::vector<int> columns(differences.size() * blend_block + together);   // in quarters
+    int* const column = columns.data() + together;
+    for (int y = row * side - 1; y < (row + 1) * side; ++y) {
+        const uint8_t *const a = reference.nearest_row(y), *const b = frame.nearest_row(y);
+        for (int x = 0; x < frame.width; ++x) {
+            const int16_t halves = 2 * (a[x] - b[x]) - lacking;
+            column[x] += std::min(halves * halves, 4 * INT16_MAX);   // no sample decides alone
+        }
+    }
+    std::copy_n(column, together, columns.data());
+    for (size_t x = frame.width + together; x < columns.size(); ++x) columns[x] = columns[x - together];
+    for (size_t i = 0; i < differences.size(); ++i) {
+        const int* const first = &columns[i * blend_block];
+        differences[i] +=
+            std::accumulate(first, first + blend_block + together, 0) / (4.0 * (side + 1) * (side + 1));
+    }
+}
+
+// The share of each frame in each block
+std::vector<Image<uint16_t>> weights_of(std::span<const Frame> frames, const MfnrSettings& s) {
+    const double variance = std::min(65535.0, std::ceil(2 * s.noise_sigma * s.noise_sigma));
+    const int strictness = variance ? static_cast<int>(std::min(one * s.nr_strength / variance, 32768.0)) : 0;
+    const ZelSize size = blocks_of(frames[0].luma.size());
+    std::vector<Image<uint16_t>> weights;
+    while (weights.size() < frames.size()) weights.emplace_back(size);
+    parallel_for(size.height, [&](int row) {
+        std::fill_n(weights[0]->row(row), size.width, one);
+        std::vector<int> sums(size.width, one);
+        for (size_t i = 1; i < frames.size(); ++i) {
+            std::vector<double> differences(size.width);
+            add_difference<1>(frames[0].luma, frames[i].luma, row, s.are_warped, differences);
+            // Something else may be as bright, so colours count, too.
+            add_difference<2>(frames[0].chroma, frames[i].chroma, row, s.are_warped, differences);
+            uint16_t* const weight = weights[i]->row(row);
+            for (int x = 0; x < size.width; ++x) {
+                weight[x] = std::lround(one * std::exp(-std::nearbyint(differences[x] * strictness / one)));
+                sums[x] += weight[x];
+            }
+        }
+        for (const Plane<uint16_t> plane : weights) {
+            uint16_t* const weight = plane.row(row);
+            for (int x = 0; x < size.width; ++x) weight[x] = (weight[x] * one + sums[x] / 2) / sums[x];
+        }
+    });
+    return weights;
+}
+
+template <class Value, class Result>
+Image<uint16_t> box_filtered(Blocks from, int radius, const Value& value, const Result& result) {
+    Image<uint16_t> to(from.size());
+    parallel_for(from.height, [&](int y) {
+        const std::vector<int> sums = box_sums(from, y, radius, value);
+        std::transform(sums.begin(), sums.end(), to->row(y), result);
+    });
+    return to;
+}
+
+// Where the first frame has a high share, the others show something else.
+Image<uint16_t> ghost_map(Blocks first_weights, double ratio, const MfnrSettings& s) {
+    const int threshold = static_cast<int>(ratio * one / 2), side = 2 * s.smooth_radius + 1;
+    const Image<uint16_t> grown = box_filtered(
+        first_weights, s.erode_radius, [&](int weight) { return weight > threshold; },
+        [](int ghosts) { return ghosts ? 0 : only_blend; });
+    return box_filtered(
+        grown, s.smooth_radius, [](int v) { return v; },
+        [&](int sum) { return box_mean(sum, 1.0 / (side * side)); });
+}
+
+// With the margin that enlarge_row reads
+Grid<uint16_t> grid_of(Blocks blocks) {
+    Grid<uint16_t> grid(blocks.size(), 1);
+    grid.samples = ko_qv_get_roi<uint16_t>(blocks, widened({0, 0, blocks.width, blocks.height}, 1));
+    return grid;
+}
+
+// Mixes a row of the blend into `out`, where it finds the smoothed first frame. Weights are enlarged 8 times
+// for luma, and 4 times for colours, of which two samples lie together.
+template <int together>
+ALSO_FOR_AVX2 void blend_row(std::span<const Frame> frames, Plane<const uint8_t> Frame::*plane,
+                             std::span<const Grid<uint16_t>> weights, const Grid<uint16_t>& ghosts,
+                             bool are_warped, int y, Plane<uint8_t> out) {
+    const int columns = out.width / together;
+    std::vector<uint16_t> enlarged(out.width);
+    std::vector<int> sums(out.width);   // in halves
+    for (size_t i = 0; i < frames.size(); ++i) {
+        enlarge_row<together == 1 ? 3 : 2>(weights[i], y, columns, enlarged.data());
+        // Warps round down: without the half level that they take, pictures get darker and greener.
+        const int lacking = i && are_warped;
+        const uint8_t* const samples = (frames[i].*plane).row(y);
+        for (int x = 0; x < columns; ++x)
+            for (int k = 0; k < together; ++k) {
+                const int16_t sample = 2 * samples[x * together + k] + lacking, weight = enlarged[x];
+                sums[x * together + k] += sample * weight;
+            }
+    }
+    enlarge_row<3>(ghosts, y * together, out.width, enlarged.data());
+    uint8_t* const to = out.row(y);
+    for (int x = 0; x < out.width; ++x)
+        to[x] = blended<7>(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together]);
+}
+
+void smooth(int epsilon, Plane<const uint8_t> from, Plane<uint8_t> to) {
+    const bool has_neighbours = from.width > 1 && from.height > 1;
+    has_neighbours ? ko_qv_guided_filter_sfnr_sse(epsilon, from, to) : copy(from, to);
+}
+}
+
+void ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s, Nv12<uint8_t> out) {
+    if (frames.size() == 1) return copy(frames[0], out);
+    const std::vector<Image<uint16_t>> weights = weights_of(frames, s);
+    std::vector<Grid<uint16_t>> grids;
+    for (const Image<uint16_t>& plane : weights) grids.push_back(grid_of(plane));
+    const auto blend_without = [&](const Image<uint16_t>& ghosts) {
+        const Grid<uint16_t> grid = grid_of(ghosts);
+        parallel_for(out.luma.height, [&](int y) {
+            blend_row<1>(frames, &Frame::luma, grids, grid, s.are_warped, y, out.luma);
+            if (y < out.chroma.height)
+                blend_row<2>(frames, &Frame::chroma, grids, grid, s.are_warped, y, out.chroma);
+        });
+    };
+    const Image<uint16_t> ghosts = ghost_map(weights[0], s.ghost_ratio, s);
+    if (ko_qv_log_get_dump_mask()) {
+        ko_qv_log_pgm_frame("WEIGHT_MAP", weights[0], 5);
+        ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
+        blend_without(ghost_map(weights[0], 2, s));   // the first frame never stands alone
+        ko_qv_log_ko_frame("Mfnr", {out});
+    }
+    smooth(s.epsilon, frames[0].luma, out.luma);
+    filter_colours(frames[0], out, [&](auto from, auto to) { smooth(s.epsilon, from, to); });
+    ko_qv_log_ko_frame("Sfnr", {out});
+    blend_without(ghosts);
+}

@@ -1,0 +1,58 @@
+#include "pipelines/still/hdr_ref.h"
+
+#include <string>
+
+#include "core/convert.h"
+#include "core/dump.h"
+#include "core/timer.h"
+#include "engines/registration/bracket.h"
+#include "engines/registration/warp_ref.h"
+#include "pipelines/still/hdr_dump.h"
+#include "platform/parallel.h"
+
+HdrReference::HdrReference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit,
+                           const Bracket& frames, Nv12<uint8_t> picture)
+    : HdrCpu(frames, picture, Arithmetic::whole_numbers),
+      warping_unit_(warping_unit),
+      grids_{ko_qv_warp_descr(context, picture.luma.size(), 5),
+             ko_qv_warp_descr(context, picture.luma.size(), 5)} {}
+
+std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& histograms) {
+    const ZelSize size = frames_[1].luma.size();
+    const int levels = bracket_levels(size);
+    const ZelSize packed = pyramid_layout(size, levels, PyramidPlacement::packed).buffer;
+    std::array<GlobalMotion, 2> motions;
+    {
+        const StepTimer step("Multires+alignment", 2);
+        parallel_for(2, [&](int i) {
+            const Plane<const uint8_t> shown[] = {frames_[1].luma, frames_[2 * i].luma};
+            const std::array tones = even_tones(histograms[1], histograms[2 * i]);
+            const Image<uint8_t> pyramids[] = {Image<uint8_t>(packed), Image<uint8_t>(packed)};
+            for (int k = 0; k < 2; ++k) {
+                ko_qv_build_multires_pyramid(shown[k], levels, pyramids[k], &tones[k]);
+                if (is_on(dump_pyramids))
+                    ko_qv_log_pgm_frame(("luma_pyr_0" + std::to_string(2 * i + 2 - k)).c_str(), pyramids[k]);
+            }
+            const std::optional<Motion> motion =
+                fit_evened({pyramids[0], size, levels}, {pyramids[1], size, levels});
+            motions[i] = {motion.value_or(no_motion), !motion};
+        });
+    }
+    const StepTimer step("Warping", 3);
+    const int32_t mode = ko_qv_isp_warp_mode(warping_unit_);
+    parallel_for(2, [&](int i) {
+        auto& [motion, is_lost] = motions[i];
+        is_lost = is_lost || !ko_qv_warp_calc_coordinates(grids_[i], size, motion, mode);
+        if (is_lost)
+            copy(frames_[1], aligned_[i]);
+        else
+            ko_qv_warp_ref(frames_[2 * i], motion, grids_[i], warping_unit_, aligned_[i]);
+    });
+    return motions;
+}
+
+HdrTarget hdr_reference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit) {
+    return [=](const Bracket& frames, Nv12<uint8_t> picture) {
+        return std::make_unique<HdrReference>(context, warping_unit, frames, picture);
+    };
+}

@@ -1,0 +1,142 @@
+#include "pipelines/still/ull_v1.h"
+
+#include <bit>
+#include <string>
+
+#include "core/configuration.h"
+#include "core/convert.h"
+#include "core/dump.h"
+#include "core/log.h"
+#include "core/timer.h"
+#include "engines/enhance/noise.h"
+#include "engines/enhance/sce.h"
+#include "engines/enhance/sce_ipu.h"
+
+static constexpr char tag[] = "KO_QV_ULL_V1";
+static constexpr uint32_t dump_with_config = 0x4000;   // the frames and the picture, with the configuration
+
+UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container) {
+    UllTuning t = ull_tuning_from(container, ull_v1_defaults);
+    if (t.level == 1) {   // tunes the first three strengths alone
+        t.enhancement_strength = ull_v1_defaults.enhancement_strength;
+        t.noise_dev_slope = ull_v1_defaults.noise_dev_slope;
+        t.noise_dev_offset = ull_v1_defaults.noise_dev_offset;
+    }
+    LOG_INFO(tag,
+             "ULL data: ULL_Level (%d), deghost_strength (%d), luma_denoising (%d), chroma_denoising (%d).",
+             t.level, t.deghost_strength, t.luma_nr_strength, t.chroma_nr_strength);
+    return t;
+}
+
+// Also for noise that isn't a number, as that of an infinite gain may be.
+static int epsilon(double noise, int least) {
+    return std::max(static_cast<int>(std::max(std::min(65535.0, noise), 0.0)), least);
+}
+
+UllV1Settings ko_qv_set_algo_params(const UllTuning& t, const ko_qv_ull_runtime_config& config,
+                                    size_t frames) {
+    const SensorNoise sensor{t.noise_dev_slope * 1.52588e-5f, t.noise_dev_offset * 3.05176e-5f,
+                             config.gain_factor_1 * config.gain_factor_2};
+    const double noise = sensor.deviation() * 256.0;
+    const auto offset = [](int strength) { return -50 + 100 * strength / 255.0f; };
+
+    UllV1Settings s;
+    s.mfnr.noise_sigma = noise;
+    s.mfnr.ghost_ratio = 1.7 - 0.7 * t.deghost_strength / 255;
+    s.mfnr.epsilon = epsilon(noise, 0);
+    s.mfnr.are_warped = !config.ignore_frames;
+    s.pf_luma = {.scale = 1,
+                 .radius = 1,
+                 .epsilon = epsilon(noise + offset(t.luma_nr_strength), 2),
+                 .linear_enable = true,
+                 .linear_thr0 = 0,
+                 .linear_thr1 = 8,
+                 .linear_gain = 2};
+    s.pf_chroma = {.scale = 1, .radius = 1, .epsilon = epsilon(noise + offset(t.chroma_nr_strength), 2)};
+
+    const bool tones_stay = config.gain_factor_2 >= 3 || frames == 1;
+    if (tones_stay) LOG_INFO(tag, "SCE fallback");
+    s.sce = sce_tuned({t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength});
+    s.sce.de_thr_high = 1 + 14.9f * t.luma_nr_strength / 255;
+    s.sce = sce_runtime_settings(s.sce, {tones_stay, 1, s.pf_chroma.epsilon, -1, 1});
+    return s;
+}
+
+static void post_filter(const UllV1Settings& s, Nv12<uint8_t> picture) {
+    ko_qv_guided_filter_tiled(s.pf_luma, picture.luma, picture.luma);
+    filter_colours(picture, picture,
+                   [&](auto from, auto to) { ko_qv_guided_filter_tiled(s.pf_chroma, from, to); });
+}
+
+static void enhance(const UllV1Settings& s, Nv12<uint8_t> picture) { ko_qv_sce(s.sce, picture); }
+
+// In the whole numbers of the image-processing unit
+static void enhance_as_unit(const UllV1Settings& s, Nv12<uint8_t> picture) {
+    const Nv12Image before(picture.luma.size());
+    copy(picture, before);
+    ko_qv_sce_ipu_ref(s.sce, before, picture);
+}
+
+void ko_qv_ull_v1_sce_stage(const UllV1Settings& s, Nv12<uint8_t> picture) {
+    static constexpr struct {
+        int sce_mode;
+        const char* name;
+        void (*process)(const UllV1Settings&, Nv12<uint8_t>);
+    } stages[] = {{1, "PF", post_filter}, {2, "SCE", enhance}, {3, "SCE", enhance_as_unit}};
+    for (const auto& [sce_mode, name, process] : stages) {
+        if (sce_mode != s.sce_mode) continue;
+        const StepTimer step(name);
+        process(s, picture);
+        ko_qv_log_ko_frame(name, {picture});
+    }
+}
+
+static void dump(const std::string& name, const Frame& frame, const ko_qv_ull_runtime_config& c) {
+    const char* const folder = ko_qv_log_get_dump_dir();
+    if (!(ko_qv_log_get_dump_mask() & dump_with_config) || !folder) return;
+    const auto [width, height] = frame.luma.size();
+    ko_qv_write_to_file_with_ftrn(
+        frame,
+        std::string(folder) + "/ull_" + ko_qv_log_get_timestamp() + "_" + std::to_string(width) + "x" +
+            std::to_string(height) + "_P420_" + name + ".yuv",
+        {c.info0, std::bit_cast<uint32_t>(c.gain_factor_1), std::bit_cast<uint32_t>(c.gain_factor_2), c.info3,
+         c.info4, c.info5, c.info6});
+}
+
+UllV1::UllV1(UllV1Target target, const UllTuning& tuning)
+    : UllVersion(zelInterLinear), target_(std::move(target)), tuning_(tuning) {}
+
+void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
+                    Nv12<uint8_t> picture) {
+    const StepTimer timer("UllTotal", 99);
+    const size_t most_frames = target_.most_frames;
+    if (frames.size() > most_frames) {
+        LOG_WARNING(tag,
+                    "Maximum number of input frames (%zu) has been exceeded. Excess frames will be ignored.",
+                    most_frames);
+        frames = frames.first(most_frames);
+    }
+    std::vector<Frame> burst;
+    for (size_t i = 0; i < frames.size(); ++i) {
+        dump("in" + std::to_string(i), frames[i], config);
+        if (!config.ignore_frames || !config.ignore_frames[i]) burst.push_back(frames[i]);
+    }
+    if (burst.empty()) burst.push_back(frames[0]);
+
+    const std::unique_ptr<UllV1Composition> composition = target_.start(burst);
+    if (!config.ignore_frames) {   // else the host has aligned them
+        const StepTimer step("ImReg", 1);
+        composition->align();
+    }
+    burst = composition->burst();
+    ko_qv_log_ko_frame("INPUT_WARPED", burst);
+    const UllV1Settings settings = ko_qv_set_algo_params(tuning_, config, burst.size());
+    {
+        const StepTimer step("MFNR", 3);
+        composition->blend(settings.mfnr);
+    }
+    ko_qv_log_ko_frame("MFNR", {composition->picture()});
+    composition->enhance(settings);
+    copy(composition->picture(), picture);
+    dump("out", picture, config);
+}

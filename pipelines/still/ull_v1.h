@@ -1,0 +1,56 @@
+// Low light, version 1: the frames are averaged as far as they agree, then contrast and detail are enhanced.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "engines/enhance/guided_filter.h"
+#include "engines/enhance/sce_settings.h"
+#include "engines/merge/mfnr.h"
+#include "pipelines/still/ull.h"
+
+inline constexpr UllTuning ull_v1_defaults{1, 110, 100, 127, 200, 162, 6831};
+UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container);
+
+// How one picture is made
+struct UllV1Settings {
+    MfnrSettings mfnr;
+    // What follows: 1 the post filter, 2 the enhancement, 3 that of the image-processing unit, 0 nothing
+    int sce_mode = 2;
+    GuidedFilterParams pf_luma, pf_chroma;
+    ko_qv_sce_settings sce;
+};
+// `frames` is how many are blended.
+UllV1Settings ko_qv_set_algo_params(const UllTuning& tuning, const ko_qv_ull_runtime_config& config,
+                                    size_t frames);
+// In place
+void ko_qv_ull_v1_sce_stage(const UllV1Settings& settings, Nv12<uint8_t> picture);
+
+// One picture in the making, as in hdr_target.h
+class UllV1Composition {
+  public:
+    virtual ~UllV1Composition() = default;
+    virtual void align() = 0;   // onto the first frame; those that moved too far take no further part
+    virtual std::vector<Frame> burst() = 0;
+    virtual void blend(const MfnrSettings& settings) = 0;
+    virtual void enhance(const UllV1Settings& settings) = 0;
+    virtual Frame picture() = 0;   // what the steps have made so far
+};
+struct UllV1Target {
+    std::function<std::unique_ptr<UllV1Composition>(const std::vector<Frame>& burst)> start;
+    size_t most_frames;
+};
+UllV1Target ull_v1_cpu();
+// On the image-processing unit, with the programs that the host has loaded. The context must outlive it.
+UllV1Target ull_v1_ipu(ko_qv_context* context, ZelSize size);
+
+// The picture may lie in the first frame's memory.
+class UllV1 : public UllVersion {
+  public:
+    UllV1(UllV1Target target, const UllTuning& tuning);
+    void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
+                 Nv12<uint8_t> picture) override;
+
+  private:
+    const UllV1Target target_;
+    const UllTuning tuning_;
+};

@@ -1,0 +1,24 @@
+#include "engines/registration/register.h"
+#include "pipelines/still/ull_v1.h"
+
+namespace {
+class UllV1Cpu : public UllV1Composition {
+  public:
+    explicit UllV1Cpu(const std::vector<Frame>& burst) : burst_(burst), picture_(burst[0].luma.size()) {}
+
+    void align() override { aligned_ = put_onto_first(burst_); }
+    std::vector<Frame> burst() override { return burst_; }
+    void blend(const MfnrSettings& settings) override { ko_qv_mfnr(burst_, settings, picture_); }
+    void enhance(const UllV1Settings& settings) override { ko_qv_ull_v1_sce_stage(settings, picture_); }
+    Frame picture() override { return picture_; }
+
+  private:
+    std::vector<Frame> burst_;
+    std::vector<Nv12Image> aligned_;
+    const Nv12Image picture_;
+};
+}
+
+UllV1Target ull_v1_cpu() {
+    return {[](const std::vector<Frame>& burst) { return std::make_unique<UllV1Cpu>(burst); }, 8};
+}

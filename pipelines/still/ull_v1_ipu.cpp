@@ -1,0 +1,122 @@
+#include "core/error.h"
+#include "engines/enhance/sce.h"
+#include "engines/registration/align.h"
+#include "pipelines/still/ipu/extensions.h"
+#include "pipelines/still/ull_v1.h"
+#include "platform/parallel.h"
+
+namespace {
+constexpr size_t most_frames = 3;
+
+// What one picture leaves for the next
+struct Unit {
+    Unit(ko_qv_context* host, ZelSize size)
+        : context(host),
+          geometry(size),
+          frames{{host, geometry}, {host, geometry}},
+          composed(host, geometry),
+          scratch(host, IpuGeometry(ko_qv_warp_envelope_size(size).size)),
+          grids{{host, size}, {host, size}} {}
+
+    ko_qv_context* const context;
+    const IpuGeometry geometry;
+    const IpuMemory frames[most_frames - 1];   // all but the first
+    const IpuMemory composed, scratch;         // the latter has room for the padded frame of the warp
+    IpuGrid grids[most_frames - 1];
+};
+
+class UllV1Ipu : public UllV1Composition {
+  public:
+    UllV1Ipu(Unit& unit, const std::vector<Frame>& burst)
+        : unit_(unit),
+          programs_in_use_(unit.context->extensions_in_use),
+          first_(unit.context, burst[0]),
+          burst_(burst) {
+        if (!unit.context->extensions)
+            throw Error(KO_QV_ERR_GENERAL,
+                        "The programs of low light aren't loaded on the image-processing unit.");
+        for (size_t i = 1; i < burst.size(); ++i) {
+            copy(burst[i], at(unit.frames[i - 1]));
+            burst_[i] = at(unit.frames[i - 1]);
+            addresses_[i] = unit.frames[i - 1].address();
+        }
+    }
+
+    void align() override;
+    std::vector<Frame> burst() override { return burst_; }
+    void blend(const MfnrSettings& settings) override;
+    void enhance(const UllV1Settings& settings) override;
+    Frame picture() override { return at(*picture_); }
+
+  private:
+    Nv12<uint8_t> at(const IpuMemory& memory) const { return unit_.geometry.at(memory.data()); }
+    const IpuExtensions& programs() const { return *unit_.context->extensions; }
+
+    Unit& unit_;
+    const std::scoped_lock<std::mutex> programs_in_use_;
+    const IpuSource first_;
+    std::vector<Frame> burst_;
+    std::array<uint32_t, most_frames> addresses_{first_.address()};
+    const IpuMemory* picture_ = &unit_.composed;
+};
+
+void UllV1Ipu::align() {
+    const ZelSize size = burst_[0].luma.size();
+    const Pyramid reference = reference_pyramid(burst_[0].luma);
+    const int others = static_cast<int>(burst_.size()) - 1;
+    std::array<GlobalMotion, most_frames - 1> motions;
+    parallel_for(others, [&](int i) { motions[i] = ko_qv_global_me(reference, burst_[i + 1].luma); });
+
+    std::vector<Frame> usable{burst_[0]};
+    std::vector<uint32_t> moved;   // those that the unit has to warp, by the grids in this order
+    for (int i = 0; i < others; ++i) {
+        const auto& [motion, exceeds_envelope] = motions[i];
+        const int32_t mode = ko_qv_isp_warp_mode(unit_.context->acceleration);
+        if (exceeds_envelope || !ko_qv_warp_calc_coordinates(unit_.grids[moved.size()], size, motion, mode))
+            continue;
+        addresses_[usable.size()] = addresses_[i + 1];
+        usable.push_back(burst_[i + 1]);
+        if (!ko_qv_motion_matrix_is_identity(motion)) moved.push_back(addresses_[i + 1]);
+    }
+    burst_ = usable;
+    if (moved.empty()) return;
+    fw_init_set_args_warping(programs().warping, size, {unit_.grids, moved.size()}, moved,
+                             unit_.scratch.address());
+    programs().warping.run();
+}
+
+void UllV1Ipu::blend(const MfnrSettings& settings) {
+    if (burst_.size() == 1) return copy(burst_[0], at(unit_.composed));
+    BlendParameters& p = programs().blend.parameters() = {};
+    p.picture = unit_.geometry;
+    p.count = burst_.size();
+    p.pictures = addresses_;
+    p.scratch = unit_.scratch.address();
+    p.result = unit_.composed.address();
+    fw_init_set_args_mfnr(programs().blend, settings);
+    programs().blend.run();
+}
+
+void UllV1Ipu::enhance(const UllV1Settings& settings) {
+    if (settings.sce_mode != 2) return ko_qv_ull_v1_sce_stage(settings, at(unit_.composed));
+    ko_qv_sce_settings sce = settings.sce;
+    if (ko_qv_sce_is_scene_dark(picture().luma)) sce.gce_p = dark_scene_gce_p;
+    const IpuMemory& enhanced = unit_.frames[0];   // blended by now
+    EnhancementParameters& p = programs().enhancement.parameters() = {};
+    p.source_picture = p.result_picture = unit_.geometry;
+    p.scratch = unit_.scratch.address();
+    p.source = unit_.composed.address();
+    p.result = enhanced.address();
+    fw_init_set_args_sce(programs().enhancement, SceNumbers(sce));
+    programs().enhancement.run();
+    picture_ = &enhanced;
+}
+}
+
+UllV1Target ull_v1_ipu(ko_qv_context* context, ZelSize size) {
+    if (!context->acceleration)
+        throw Error(KO_QV_ERR_GENERAL, "The host has no functions for the image-processing unit.");
+    const auto unit = std::make_shared<Unit>(context, size);
+    return {[=](const std::vector<Frame>& burst) { return std::make_unique<UllV1Ipu>(*unit, burst); },
+            most_frames};
+}

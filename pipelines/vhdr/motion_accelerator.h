@@ -1,0 +1,29 @@
+// The vendor's GPUs have a unit that finds blocks. OpenCL reaches it through an extension.
+#pragma once
+#include <span>
+
+#include "core/opencl/kernel.h"
+#include "pipelines/vhdr/block_motion.clh"
+
+struct AcceleratorFunctions {
+    void* (*create)(cl_context context, cl_uint type, size_t size, const void* description, cl_int* code);
+    cl_int (*release)(void* accelerator);
+};
+
+class MotionAccelerator {
+  public:
+    MotionAccelerator(ko_qv_opencl_handler& device, AcceleratorFunctions functions,
+                      ko_qv_opencl_kernel search);
+
+    // As the search that stands in for it. `found` has been queued only.
+    void find_blocks(const DeviceImage<uint8_t>& plane, const DeviceImage<uint8_t>& other,
+                     const DeviceMemory& predictions, const DeviceMemory& found);
+
+  private:
+    ko_qv_opencl_handler& device_;
+    std::unique_ptr<void, cl_int (*)(void*)> accelerator_;
+    ko_qv_opencl_kernel search_;
+};
+
+// Null where the device has none
+std::unique_ptr<MotionAccelerator> motion_accelerator(ko_qv_opencl_handler& device);

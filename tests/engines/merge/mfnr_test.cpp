@@ -1,0 +1,191 @@
+#include "engines/merge/mfnr.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "bench/support/threads.h"
+#include "core/convert.h"
+#include "engines/enhance/guided_filter.h"
+#include "platform/parallel.h"
+#include "scenes/picture.h"
+#include "tests/support/floats.h"
+
+namespace {
+const MfnrSettings at_gain_32{.noise_sigma = 73.6, .ghost_ratio = 1.398, .epsilon = 73};
+
+// In heap blocks of just the needed size, so that the sanitizer sees what lies beyond.
+struct TightFrame {
+    explicit TightFrame(const Nv12Image& from) : luma(bytes_of(from.luma)), chroma(bytes_of(from.chroma)) {
+        const auto [width, height] = from.luma->size();
+        frame = {{luma.data(), width, height, width},
+                 {chroma.data(), width / 2 * 2, height / 2, width / 2 * 2}};
+    }
+    static std::vector<uint8_t> bytes_of(Plane<const uint8_t> plane) {
+        std::vector<uint8_t> bytes;
+        for (int y = 0; y < plane.height; ++y)
+            bytes.insert(bytes.end(), plane.row(y), plane.row(y) + plane.width);
+        bytes.shrink_to_fit();
+        return bytes;
+    }
+    std::vector<uint8_t> luma, chroma;
+    Nv12<uint8_t> frame;
+};
+
+double enlarged(const Floats& blocks, int factor, int x, int y) {
+    const double u = (x + 0.5) / factor - 0.5, v = (y + 0.5) / factor - 0.5;
+    const int i = std::floor(u), j = std::floor(v);
+    const double s = u - i, t = v - j;
+    return std::nearbyint((1 - t) * ((1 - s) * blocks.at(i, j) + s * blocks.at(i + 1, j)) +
+                          t * ((1 - s) * blocks.at(i, j + 1) + s * blocks.at(i + 1, j + 1)));
+}
+
+// The noise reduction as it is defined, one sample after the other
+Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
+    const ZelSize size = frames[0].luma.size();
+    const auto blocks = [&](const auto& formula) {
+        Floats plane{(size.width + 7) / 8, (size.height + 7) / 8, {}};
+        plane.samples.resize(plane.width * plane.height);
+        parallel_for(plane.height, [&](int y) {
+            for (int x = 0; x < plane.width; ++x) plane.samples[y * plane.width + x] = formula(x, y);
+        });
+        return plane;
+    };
+    const auto lacking = [&](size_t i) { return i && s.are_warped ? 0.5 : 0; };
+    const double strictness =
+        std::min(std::floor(8192 * 60 / std::ceil(2 * s.noise_sigma * s.noise_sigma)), 32768.0);
+
+    const auto difference = [&](size_t i, Plane<const uint8_t> Frame::*plane, int together, int column,
+                                int row) {
+        const Plane<const uint8_t> first = frames[0].*plane, other = frames[i].*plane;
+        const int side = 8 / together;
+        double sum = 0;
+        for (int y = row * side - 1; y < (row + 1) * side; ++y)
+            for (int x = column * side - 1; x < (column + 1) * side; ++x)
+                for (int k = 0; k < together; ++k) {
+                    const int at = std::clamp(x, 0, first.width / together - 1) * together + k;
+                    const double d = first.nearest_row(y)[at] - other.nearest_row(y)[at] - lacking(i);
+                    sum += std::min(d * d, 32767.0);
+                }
+        return sum / ((side + 1) * (side + 1));
+    };
+    std::vector<Floats> weights{blocks([](int, int) { return 8192; })};
+    for (size_t i = 1; i < frames.size(); ++i)
+        weights.push_back(blocks([&](int x, int y) {
+            const double d = difference(i, &Frame::luma, 1, x, y) + difference(i, &Frame::chroma, 2, x, y);
+            return std::round(8192 * std::exp(-std::nearbyint(d * strictness / 8192)));
+        }));
+    const Floats sums = blocks([&](int x, int y) {
+        float sum = 0;
+        for (const Floats& weight : weights) sum += weight.at(x, y);
+        return sum;
+    });
+    for (Floats& weight : weights)
+        weight = blocks([&](int x, int y) { return std::round(weight.at(x, y) * 8192.0 / sums.at(x, y)); });
+
+    const Floats trusted = blocks([&](int x, int y) {
+        for (int j = -3; j <= 3; ++j)
+            for (int i = -3; i <= 3; ++i)
+                if (weights[0].at(std::clamp(x, 0, sums.width - 1) + i, y + j) >
+                    std::floor(s.ghost_ratio * 4096))
+                    return 0;
+        return 128;
+    });
+    const Floats smooth = blocks([&](int x, int y) {
+        float sum = 0;
+        for (int i = 0; i < 25; ++i) sum += trusted.at(x + i % 5 - 2, y + i / 5 - 2);
+        return std::round(sum / 25);
+    });
+
+    Nv12Image out(size);
+    ko_qv_guided_filter_sfnr_sse(s.epsilon, frames[0].luma, out.luma);
+    copy(frames[0].chroma, out.chroma);
+    if (size.width > 3 && size.height > 3)
+        filter_colours(frames[0], out,
+                       [&](auto from, auto to) { ko_qv_guided_filter_sfnr_sse(s.epsilon, from, to); });
+    const auto mix = [&](Plane<const uint8_t> Frame::*plane, int together, Plane<uint8_t> to) {
+        parallel_for(to.height, [&](int y) {
+            for (int x = 0; x < to.width; ++x) {
+                double sum = 0;
+                for (size_t i = 0; i < frames.size(); ++i)
+                    sum += ((frames[i].*plane).row(y)[x] + lacking(i)) *
+                           enlarged(weights[i], 8 / together, x / together, y);
+                const double blend = std::min(std::nearbyint(sum / 8192), 255.0),
+                             share = enlarged(smooth, 8, x / together * together, y * together) / 128;
+                to.row(y)[x] += std::nearbyint(blend * share) - std::nearbyint(to.row(y)[x] * share);
+            }
+        });
+    };
+    mix(&Frame::luma, 1, out.luma);
+    mix(&Frame::chroma, 2, out.chroma);
+    return out;
+}
+
+TEST(Mfnr, EverySampleFollowsItsDefinition) {
+    for (const ZelSize size : {ZelSize{2, 2}, {130, 67}, {1000, 750}, {1920, 1080}})
+        for (const int count : {2, 8}) {
+            std::vector<TightFrame> tight;
+            for (int i = 0; i < count; ++i) tight.emplace_back(still_life(size, 0.012f, 5 + i, 60 + 30 * i));
+            std::vector<Frame> frames;
+            for (const TightFrame& t : tight) frames.push_back(t.frame);
+            MfnrSettings settings = at_gain_32;
+            settings.are_warped = count == 8;
+            const Nv12Image expected = reduced(frames, settings);
+            for (const int threads : {1, 8}) {
+                const ThreadLimit limit(threads);
+                const TightFrame out(flat(size, 77));
+                ko_qv_mfnr(frames, settings, out.frame);
+                EXPECT_EQ(out.luma, TightFrame::bytes_of(expected.luma)) << size.width << ", " << count;
+                EXPECT_EQ(out.chroma, TightFrame::bytes_of(expected.chroma)) << size.width << ", " << count;
+            }
+        }
+}
+
+TEST(Mfnr, EqualFramesStayAsTheyAre) {
+    const Nv12Image picture = still_life({203, 101}, 0.02f, 1), out({203, 101});
+    for (size_t count = 1; count <= 8; ++count) {
+        ko_qv_mfnr(std::vector<Frame>(count, picture), at_gain_32, out);
+        EXPECT_TRUE(out.luma == picture.luma && out.chroma == picture.chroma) << count;
+    }
+}
+
+// The same place in all frames but one, where a disc has moved on.
+TEST(Mfnr, WhatMovesAppearsOnce) {
+    constexpr ZelSize size{480, 120};
+    const auto in_disc = [](int x, int y, int i) { return std::hypot(x - 60 - 90 * i, y - 60) < 30; };
+    const struct {
+        int luma, blue;   // how much more than what is around it
+    } discs[] = {{30, 0}, {60, 0}, {120, 0}, {0, 30}};
+    for (const auto& [luma, blue] : discs) {
+        std::mt19937 random(1);
+        std::normal_distribution<float> noise(0, 3);
+        std::vector<Nv12Image> images;
+        for (int i = 0; i < 4; ++i) {
+            Nv12Image& image = images.emplace_back();
+            image.luma = picture_of<uint8_t>(size, [&](int x, int y) {
+                return std::lround(90 + luma * in_disc(x, y, i) + noise(random));
+            });
+            image.chroma = picture_of<uint8_t>({size.width, size.height / 2}, [&](int x, int y) {
+                return std::lround(128 + blue * (x % 2 == 0 && in_disc(x, 2 * y, i)) + noise(random));
+            });
+        }
+        const Nv12Image out(size);
+        MfnrSettings settings = at_gain_32;
+        settings.are_warped = false;
+        ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings, out);
+        for (int disc = 0; disc < 4; ++disc) {
+            double sum = 0, blue_sum = 0;
+            int count = 0;
+            for (int y = 0; y < size.height; y += 2)
+                for (int x = 0; x < size.width; x += 2)
+                    if (std::hypot(x - 60 - 90 * disc, y - 60) < 27) {
+                        sum += out.luma->row(y)[x];
+                        blue_sum += out.chroma->row(y / 2)[x];
+                        ++count;
+                    }
+            EXPECT_NEAR(sum / count, disc ? 90 : 90 + luma, 1) << luma << ", " << disc;
+            EXPECT_NEAR(blue_sum / count, disc ? 128 : 128 + blue, 1) << blue << ", " << disc;
+        }
+    }
+}
+}

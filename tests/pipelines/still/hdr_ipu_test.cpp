@@ -1,0 +1,159 @@
+#include "pipelines/still/hdr_ipu.h"
+
+#include <gtest/gtest.h>
+
+#include "engines/merge/deghost.h"
+#include "pipelines/still/hdr.h"
+#include "pipelines/still/hdr_ref.h"
+#include "scenes/room.h"
+#include "scenes/soft_ipu.h"
+
+namespace {
+struct HdrIpu : testing::Test {
+    HdrIpu() { ko_qv_init(&context, unit.functions(), nullptr, unit.memory()); }
+    ~HdrIpu() { ko_qv_uninit(context); }
+
+    ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) {
+        return ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
+                                 burst.postviews.data(), 3, &config);
+    }
+    ko_qv_err compose(const Burst& burst, const HdrTarget& target) {
+        ko_qv_hdr hdr(target, {});
+        return compose(burst, &hdr);
+    }
+    HdrTarget target() { return hdr_ipu(context, {320, 240}); }
+    void expect_nothing_open() const {
+        EXPECT_EQ(unit.open_mappings(), 0);
+        EXPECT_EQ(unit.open_programs(), 0);
+        EXPECT_EQ(unit.open_blocks(), 0);
+    }
+
+    SoftIpu unit;
+    ko_qv_context* context;
+    const ko_qv_hdr_runtime_config config{};
+};
+
+Burst shaken_bracket(int width, int height, double dark = 4) {
+    return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1, 0.2),
+                   camera_motion(width, height, -5, -2, -0.1), 0, 1);
+}
+
+// The reference target, which warps as the unit does and deghosts with what the unit's program knows
+struct SameAsUnit : HdrReference {
+    using HdrReference::HdrReference;
+    void deghost(const std::array<DeghostParams, 2>& known) override {
+        std::array<DeghostParams, 2> params = known;
+        for (int i = 0; i < 2; ++i) {
+            params[i].white_start = 255;
+            replace_unseen(frames_[1], params[i], Arithmetic::whole_numbers, aligned_[i]);
+            params[i].motion = no_motion;
+        }
+        HdrReference::deghost(params);
+    }
+};
+
+TEST_F(HdrIpu, ProgramsGiveThePictureOfTheReferenceTarget) {
+    const HdrTarget same = [&](const Bracket& frames, Nv12<uint8_t> picture) {
+        return std::make_unique<SameAsUnit>(context, unit.functions(), frames, picture);
+    };
+    const struct {
+        int width, height;
+        double dark;
+    } cases[] = {{1920, 1080, 12}, {1000, 750, 4}, {1001, 751, 4}, {640, 480, 120}};
+    for (const auto& [width, height, dark] : cases) {
+        const Burst burst = shaken_bracket(width, height, dark);
+        ASSERT_EQ(compose(burst, same), 0);
+        const std::vector<uint8_t> expected = pixels(*burst.out);
+        ASSERT_EQ(compose(burst, target()), 0);
+        EXPECT_EQ(pixels(*burst.out), expected) << width << " x " << height << ", " << dark;
+    }
+}
+
+TEST_F(HdrIpu, WhateverCallToTheHostFailsNothingStaysOpen) {
+    const Burst burst = shaken_bracket(320, 240);
+    ASSERT_EQ(compose(burst, target()), 0);
+    const std::vector<uint8_t> picture = pixels(*burst.out), reference = pixels(burst.frames[1]);
+    int fallbacks = 0;
+    for (int call = 0; call == 0 || unit.calls() >= call; ++call) {
+        SCOPED_TRACE(call);
+        unit.fail_call(call);
+        ko_qv_hdr* hdr;
+        if (!ko_qv_hdr_init(&hdr, context, 320, 240, nullptr, KO_QV_TARGET_IPU)) {
+            const ko_qv_err status = compose(burst, hdr);
+            EXPECT_EQ(pixels(*burst.out), status ? reference : picture);
+            if (status) {
+                ++fallbacks;
+                EXPECT_EQ(status, KO_QV_ERR_GENERAL);
+                EXPECT_EQ(compose(burst, hdr), 0);
+                EXPECT_EQ(pixels(*burst.out), picture);
+            }
+            const bool has_failed = unit.calls() > call;
+            const ko_qv_err released = ko_qv_hdr_uninit(hdr);
+            EXPECT_EQ(released, !has_failed && unit.calls() > call ? KO_QV_ERR_GENERAL : 0);
+        }
+        expect_nothing_open();
+    }
+    EXPECT_GT(fallbacks, 20);
+}
+
+TEST_F(HdrIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatter) {
+    const Burst burst = shaken_bracket(320, 240);
+    ASSERT_EQ(compose(burst, target()), 0);
+    const std::vector<uint8_t> picture = pixels(*burst.out);
+    std::vector<std::vector<uint8_t>> before;
+    for (const ko_frame& frame : burst.frames) before.push_back(pixels(frame));
+    unit.run_late(true);
+    ASSERT_EQ(compose(burst, target()), 0);
+    EXPECT_EQ(pixels(*burst.out), picture);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(pixels(burst.frames[i]), before[i]) << i;
+
+    // What runs when something fails is waited for.
+    for (int call = 0; call < 60; call += 3) {
+        ko_qv_hdr* hdr;
+        unit.fail_call(-1);
+        ASSERT_EQ(ko_qv_hdr_init(&hdr, context, 320, 240, nullptr, KO_QV_TARGET_IPU), 0);
+        unit.fail_call(call);
+        compose(burst, hdr);
+        ko_qv_hdr_uninit(hdr);
+        expect_nothing_open();
+    }
+}
+
+// The unit reads some frames where they lie, and copies of others.
+TEST_F(HdrIpu, FramesMayLieInTheHostsMemoryInAnyForm) {
+    constexpr int width = 320, height = 240;
+    const Burst burst = shaken_bracket(width, height);
+    ASSERT_EQ(compose(burst, target()), 0);
+    const std::vector<uint8_t> picture = pixels(*burst.out);
+    const struct {
+        const char* name;
+        int width, height, stride;
+    } cases[] = {{"longer rows", width, height, width + 7},
+                 {"wider by less than the rows' padding", 340, height, 384},
+                 {"larger in both directions", 400, 300, 448}};
+    for (const auto& [name, w, h, stride] : cases) {
+        Burst other = shaken_bracket(width, height);
+        std::vector<std::vector<uint8_t>> blocks;
+        for (ko_frame& frame : other.frames) {
+            std::vector<uint8_t>& block = blocks.emplace_back(size_t(stride) * (h + h / 2), 0x55);
+            const int left = (w - width) / 2, top = (h - height) / 2;
+            for (int y = 0; y < height + height / 2; ++y)
+                for (int x = 0; x < width; ++x) {
+                    const int row = y < height ? top + y : h + top / 2 + y - height;
+                    block[size_t(stride) * row + left + x] = luma_at(frame, x, y);
+                }
+            frame = {block.data(), 0, w, h, ko_frame_format_nv12, stride, 0};
+        }
+        ASSERT_EQ(compose(other, target()), 0) << name;
+        EXPECT_EQ(pixels(*other.out), picture) << name;
+    }
+}
+
+TEST_F(HdrIpu, AHostWithoutAUnitIsToldAtOnce) {
+    ko_qv_context* without;
+    ko_qv_init(&without, nullptr, nullptr, nullptr);
+    ko_qv_hdr* hdr;
+    EXPECT_EQ(ko_qv_hdr_init(&hdr, without, 320, 240, nullptr, KO_QV_TARGET_IPU), KO_QV_ERR_GENERAL);
+    ko_qv_uninit(without);
+}
+}

@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include "scenes/room.h"
+#include "tests/support/system_folder.h"
+
+namespace {
+constexpr int width = 320, height = 240;
+
+ko_qv_err compose_hdr(ko_qv_context* context, const Burst& burst, std::vector<uint16_t> gamma) {
+    const ko_qv_hdr_runtime_config config{gamma.empty() ? nullptr : gamma.data(), {}, uint32_t(gamma.size())};
+    ko_qv_hdr* hdr;
+    ko_qv_hdr_init(&hdr, context, width, height, nullptr, KO_QV_TARGET_CPU);
+    const ko_qv_err status = ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
+                                               burst.postviews.data(), 3, &config);
+    ko_qv_hdr_uninit(hdr);
+    return status;
+}
+ko_qv_err hdr(ko_qv_context* context, const Burst& burst) {
+    return compose_hdr(context, burst, srgb_table());
+}
+ko_qv_err hdr_without_gamma(ko_qv_context* context, const Burst& burst) {
+    return compose_hdr(context, burst, {});
+}
+ko_qv_err hdr_with_long_gamma(ko_qv_context* context, const Burst& burst) {
+    return compose_hdr(context, burst, std::vector<uint16_t>(1500, 7));
+}
+ko_qv_err ull(ko_qv_context* context, const Burst& burst) {
+    ko_qv_ull_runtime_config config{};
+    config.gain_factor_1 = config.gain_factor_2 = 4;
+    ko_qv_ull* ull;
+    ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_REFERENCE_V2);
+    const ko_qv_err status = ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
+                                               burst.postviews.data(), 3, &config);
+    ko_qv_ull_uninit(ull);
+    return status;
+}
+
+// Everything in the folder: the log, then the dumps by name and size. Their time is left out.
+std::string contents(const SystemFolder& folder) {
+    std::string text = folder.read("qv.log");
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+        std::string name = entry.path().filename();
+        if (const size_t time = name.find("20"); time != name.npos) name.erase(time, 15);
+        text += "\n" + name + " " + std::to_string(entry.file_size()) + "\n";
+    }
+    return text;
+}
+
+TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
+    const struct {
+        const char* configuration;
+        ko_qv_err (*compose)(ko_qv_context*, const Burst&);
+        std::vector<const char*> expected, missing{};
+    } cases[] = {
+        {"",
+         ull,
+         {"[I][KO_QV_WFB::]   .base_frame = 0\n", "[I][KO_QV_WFB::]   .temporal_nr_strength = 0.150000\n",
+          "[I][KO_QV_SFNR_LUMA::]   .radius = 4\n", "[I][KO_QV_SFNR_LUMA::]   .use_aux_dirs = 1\n",
+          "[I][KO_QV_SFNR_CHROMA::]   .ds_ratio = 2\n", "[I][KO_QV_SFNR_CHROMA::]   .edge_enhancement = 0.1",
+          "[I][KO_QV_SCE::]   .roi_ratio = 4\n", "[E][QVF_parser::] Binary data is null pointer.\n"},
+         {" data (0x"}},
+        {"log_level=5\n",
+         ull,
+         {" for 3 input frames.\n", "[T][KO_QV_ULL::] Input pv frame 2 data (0x",
+          "[T][KO_QV_ULL::] Output frame data (0x", ", width (320), height (240), format (0)\n"}},
+        {"log_level=5\n",
+         hdr,
+         {"[T][KO_QV_HDR::] HDR handle (0x", "Input frame 0 data (0x", "Output pv frame data (0x"}},
+        {"print_func_name=on\n", hdr, {"[I][KO_QV_HDR_CPU:ko_qv_hdr_compose:] HDR done!\n"}, {"operator"}},
+        {"dump=1\n",
+         hdr,
+         {"_pyramid_01_320x360_P400.yuv 115200\n", "_pyramid_02_", "_pyramid_03_",
+          "_pyramid_04_320x360_P400.yuv 115200\n"}},
+        {"dump=2000\n", hdr_with_long_gamma, {"gamma_.log 16875\n"}},
+        {"dump=2000\n", hdr_without_gamma, {"HDR done!"}, {"gamma_"}},
+        {"timestamp=on\n",
+         hdr,
+         {" InitInOut (01): 00000000 consumed ", " Multires+alignment (02)", " Warping (03)"}},
+        {"timestamp=on\n", ull, {" Multires (00)", " AlignEst (01)", " Warping (02)", " SCE (05)"}},
+    };
+    const Burst burst = bracket(Room(width, height, 3), width, height, identity, identity, 0, 1);
+    for (const auto& c : cases) {
+        const SystemFolder folder("log_dest=0\n" + std::string(c.configuration));
+        ko_qv_context* context;
+        ko_qv_init(&context, nullptr, nullptr, nullptr);
+        EXPECT_EQ(c.compose(context, burst), 0);
+        ko_qv_uninit(context);
+        const std::string found = contents(folder);
+        for (const char* text : c.expected)
+            EXPECT_NE(found.find(text), found.npos) << c.configuration << text << "\nin\n" << found;
+        for (const char* text : c.missing)
+            EXPECT_EQ(found.find(text), found.npos) << c.configuration << text << "\nin\n" << found;
+    }
+}
+}

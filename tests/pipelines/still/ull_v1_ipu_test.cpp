@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "pipelines/still/ipu/extensions.h"
+#include "pipelines/still/ull_v1.h"
+#include "scenes/burst.h"
+#include "scenes/picture.h"
+#include "scenes/soft_ipu.h"
+
+namespace {
+constexpr int width = 320, height = 240;
+std::string messages;
+ko_qv_env host{nullptr, nullptr, [](const char* line, void*) { messages += line; }};
+
+struct LowLightIpu : testing::Test {
+    LowLightIpu() { ko_qv_init(&context, unit.functions(), &host, unit.memory()); }
+    ~LowLightIpu() { ko_qv_uninit(context); }
+
+    // With the programs loaded for it alone
+    ko_qv_err compose(const Burst& burst) {
+        EXPECT_EQ(ko_qv_load_extensions(context), 0);
+        ko_qv_ull* ull;
+        EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_IPU), 0);
+        const ko_qv_err status = compose(burst, ull);
+        EXPECT_EQ(ko_qv_ull_uninit(ull), 0);
+        EXPECT_EQ(ko_qv_unload_extensions(context), 0);
+        return status;
+    }
+    ko_qv_err compose(const Burst& burst, ko_qv_ull* ull) {
+        return ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
+                                 burst.postviews.data(), int(burst.frames.size()), &config);
+    }
+    void expect_nothing_open() const {
+        EXPECT_EQ(unit.open_mappings(), 0);
+        EXPECT_EQ(unit.open_programs(), 0);
+        EXPECT_EQ(unit.open_blocks(), 0);
+    }
+
+    // Says so where it is here that the call fails.
+    void expect_released(int call, const auto& release) {
+        const bool has_failed = unit.calls() > call;
+        const ko_qv_err status = release();
+        EXPECT_EQ(status, !has_failed && unit.calls() > call ? KO_QV_ERR_GENERAL : 0);
+    }
+
+    SoftIpu unit;
+    ko_qv_context* context;
+    const ko_qv_ull_runtime_config config{0, 32, 1, 0, 0, 0, 0, nullptr, 0};
+};
+
+Burst noisy_burst(const std::vector<double>& shifts) {
+    const StillLife scene(width, height, 1);
+    Burst burst(width, height, int(shifts.size()));
+    for (size_t i = 0; i < shifts.size(); ++i)
+        render([&](double x, double y) { return scene(x, y, 80); },
+               {camera_motion(width, height, shifts[i], 0), sensor_noise(32), 100 + uint32_t(i)},
+               burst.frames[i]);
+    return burst;
+}
+
+TEST_F(LowLightIpu, WhateverCallToTheHostFailsNothingStaysOpen) {
+    const Burst burst = noisy_burst({0, 3, -2});
+    ASSERT_EQ(compose(burst), 0);
+    const std::vector<uint8_t> picture = pixels(*burst.out), first = pixels(burst.frames[0]);
+    expect_nothing_open();
+    int fallbacks = 0;
+    for (int call = 0; call == 0 || unit.calls() >= call; ++call) {
+        SCOPED_TRACE(call);
+        unit.fail_call(call);
+        const ko_qv_err loaded = ko_qv_load_extensions(context);
+        EXPECT_EQ(loaded, unit.calls() > call ? KO_QV_ERR_GENERAL : 0);
+        if (loaded) {
+            expect_nothing_open();
+            EXPECT_EQ(ko_qv_load_extensions(context), 0);
+        }
+        ko_qv_ull* ull;
+        if (!ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_IPU)) {
+            const ko_qv_err status = compose(burst, ull);
+            EXPECT_EQ(pixels(*burst.out), status ? first : picture);
+            if (status) {
+                ++fallbacks;
+                EXPECT_EQ(status, KO_QV_ERR_GENERAL);
+                EXPECT_EQ(compose(burst, ull), 0);
+                EXPECT_EQ(pixels(*burst.out), picture);
+            }
+            expect_released(call, [&] { return ko_qv_ull_uninit(ull); });
+        }
+        expect_released(call, [&] { return ko_qv_unload_extensions(context); });
+        expect_nothing_open();
+    }
+    EXPECT_GT(fallbacks, 10);
+}
+
+TEST_F(LowLightIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatter) {
+    const Burst burst = noisy_burst({0, 3, -2});
+    ASSERT_EQ(compose(burst), 0);
+    const std::vector<uint8_t> picture = pixels(*burst.out), second = pixels(burst.frames[1]);
+    unit.run_late(true);
+    ASSERT_EQ(compose(burst), 0);
+    EXPECT_EQ(pixels(*burst.out), picture);
+    EXPECT_EQ(pixels(burst.frames[1]), second);
+}
+
+TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {
+    const Burst three = noisy_burst({0, 3, -2});
+    ASSERT_EQ(compose(three), 0);
+    const std::vector<uint8_t> picture = pixels(*three.out);
+    const Burst five = noisy_burst({0, 3, -2, 1, 2});
+    messages = "";
+    ASSERT_EQ(compose(five), 0);
+    EXPECT_EQ(pixels(*five.out), picture);
+    EXPECT_NE(messages.find("Maximum number of input frames (3)"), std::string::npos) << messages;
+
+    Burst far = noisy_burst({0, 60, -2}), without = noisy_burst({0, 60, -2});
+    without.frames.erase(without.frames.begin() + 1);
+    without.postviews.pop_back();
+    ASSERT_EQ(compose(far), 0);
+    ASSERT_EQ(compose(without), 0);
+    EXPECT_EQ(pixels(*far.out), pixels(*without.out));
+}
+
+TEST_F(LowLightIpu, ProgramsAreLoadedOnceAndNeeded) {
+    EXPECT_EQ(ko_qv_load_extensions(context), 0);
+    EXPECT_EQ(unit.open_programs(), 3);
+    unit.fail_call(0);   // no call is made
+    EXPECT_EQ(ko_qv_load_extensions(context), 0);
+    unit.fail_call(-1);
+    EXPECT_EQ(ko_qv_unload_extensions(context), 0);
+    unit.fail_call(0);
+    EXPECT_EQ(ko_qv_unload_extensions(context), 0);
+    unit.fail_call(-1);
+    const Burst burst = noisy_burst({0, 3});
+    ko_qv_ull* ull;
+    ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_IPU), 0);
+    EXPECT_EQ(compose(burst, ull), KO_QV_ERR_GENERAL);
+    EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0]));
+    ko_qv_ull_uninit(ull);
+
+    ko_qv_context* without;
+    ko_qv_init(&without, nullptr, &host, nullptr);
+    for (ko_qv_context* const wrong : {without, static_cast<ko_qv_context*>(nullptr)}) {
+        EXPECT_EQ(ko_qv_load_extensions(wrong), KO_QV_ERR_ARGUMENT);
+        EXPECT_EQ(ko_qv_unload_extensions(wrong), KO_QV_ERR_ARGUMENT);
+    }
+    ko_qv_uninit(without);
+}
+}

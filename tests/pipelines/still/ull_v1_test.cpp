@@ -1,0 +1,262 @@
+#include "pipelines/still/ull_v1.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "core/log.h"
+#include "engines/enhance/sce.h"
+#include "engines/enhance/sce_ipu.h"
+#include "scenes/burst.h"
+#include "scenes/picture.h"
+#include "tests/support/qvf.h"
+#include "tests/support/system_folder.h"
+
+namespace {
+constexpr int width = 640, height = 480;
+std::string messages;
+ko_qv_env host{nullptr, nullptr, [](const char* line, void*) { messages += line; }};
+
+struct LowLight : testing::Test {
+    explicit LowLight(const char* configuration = "") : folder(configuration) {
+        messages = "";
+        ko_qv_init(&context, nullptr, &host, nullptr);
+    }
+    ~LowLight() { ko_qv_uninit(context); }
+
+    ko_qv_err compose(Burst& burst, const UllV1Target& target = ull_v1_cpu()) {
+        ko_qv_ull ull{{width, height}, std::make_unique<UllV1>(target, ull_v1_defaults)};
+        return ko_qv_ull_compose(&ull, burst.out, burst.out_postview, burst.frames.data(),
+                                 burst.postviews.data(), int(burst.frames.size()), &config);
+    }
+    std::vector<uint8_t> composed(Burst& burst, const std::vector<uint32_t>& ignored = {}) {
+        config.ignore_frames = ignored.empty() ? nullptr : ignored.data();
+        EXPECT_EQ(compose(burst), 0);
+        return pixels(*burst.out);
+    }
+
+    const SystemFolder folder;
+    ko_qv_context* context;
+    ko_qv_ull_runtime_config config{7, 16, 2, 8, 9, 10, 11, nullptr, 0};
+};
+
+// The camera moved sideways, and the ball rolls on.
+Burst noisy_burst(const std::vector<double>& shifts, float gain = 32) {
+    const StillLife scene(width, height, 1);
+    Burst burst(width, height, int(shifts.size()));
+    for (size_t i = 0; i < shifts.size(); ++i)
+        render([&](double x, double y) { return scene(x, y, 100 + 60.0 * i); },
+               {camera_motion(width, height, shifts[i], 0), sensor_noise(gain), 100 + uint32_t(i)},
+               burst.frames[i]);
+    return burst;
+}
+void remove_frame(Burst& burst, int frame) {
+    burst.frames.erase(burst.frames.begin() + frame);
+    burst.postviews.erase(burst.postviews.begin() + frame);
+}
+
+// Enhancement leaves the truth on purpose, so pictures are compared with what becomes of four true frames.
+TEST_F(LowLight, BurstsLoseTheirNoise) {
+    Burst burst = noisy_burst({0, 5, -4, 7}), truth = noisy_burst({0}, 0), first = noisy_burst({0});
+    for (Burst* copies : {&truth, &first}) {
+        copies->frames.resize(4, copies->frames[0]), copies->postviews.resize(4, copies->postviews[0]);
+        composed(*copies);
+    }
+    composed(burst);
+    EXPECT_GT(luma_psnr(*burst.out, *truth.out) - luma_psnr(*first.out, *truth.out), 5);
+    EXPECT_GT(chroma_psnr(*burst.out, *truth.out) - chroma_psnr(*first.out, *truth.out), 3.5);
+}
+
+TEST_F(LowLight, FramesThatAreLeftOutLeaveNoTrace) {
+    for (int frame = 0; frame < 4; ++frame) {
+        Burst burst = noisy_burst({0, 0, 0, 0});
+        std::vector<uint32_t> ignored(4);
+        ignored[frame] = 5;
+        const std::vector<uint8_t> without = composed(burst, ignored);
+        remove_frame(burst, frame);
+        EXPECT_EQ(composed(burst, {0, 0, 0}), without) << frame;
+    }
+    Burst far = noisy_burst({0, 3, 90, -2});
+    const std::vector<uint8_t> without = composed(far);
+    remove_frame(far, 2);
+    EXPECT_EQ(composed(far), without);
+
+    Burst pair = noisy_burst({0, 0});
+    const std::vector<uint8_t> alone = composed(pair, {1, 1});
+    remove_frame(pair, 1);
+    EXPECT_EQ(composed(pair), alone);
+}
+
+TEST_F(LowLight, EightFramesAreTheMost) {
+    Burst burst = noisy_burst(std::vector<double>(9));
+    const std::vector<uint8_t> nine = composed(burst, std::vector<uint32_t>(9));
+    EXPECT_NE(messages.find("Maximum number of input frames (8) has been exceeded."), std::string::npos);
+    remove_frame(burst, 8);
+    EXPECT_EQ(composed(burst, std::vector<uint32_t>(8)), nine);
+}
+
+// Any target, one step of which fails.
+struct Broken : UllV1Composition {
+    Broken(std::unique_ptr<UllV1Composition> whole, int step)
+        : whole_(std::move(whole)), broken_step_(step) {}
+    void pass(int step) const {
+        if (step == broken_step_) throw std::bad_alloc();
+    }
+    void align() override { pass(0), whole_->align(); }
+    std::vector<Frame> burst() override { return whole_->burst(); }
+    void blend(const MfnrSettings& settings) override { whole_->blend(settings), pass(1); }
+    void enhance(const UllV1Settings& settings) override { whole_->enhance(settings), pass(2); }
+    Frame picture() override { return whole_->picture(); }
+
+  private:
+    const std::unique_ptr<UllV1Composition> whole_;
+    const int broken_step_;
+};
+
+// The output may be the first frame itself.
+TEST_F(LowLight, AFailedStepLeavesTheFirstFrame) {
+    Burst burst = noisy_burst({0, 2, -2});
+    const std::vector<uint8_t> expected = composed(burst), first = pixels(burst.frames[0]);
+    burst.out = &burst.frames[0];
+    for (int step = 0; step < 3; ++step) {
+        UllV1Target broken = ull_v1_cpu();
+        broken.start = [&, whole = broken.start](const std::vector<Frame>& frames) {
+            return std::make_unique<Broken>(whole(frames), step);
+        };
+        EXPECT_EQ(compose(burst, broken), KO_QV_ERR_NOMEMORY) << step;
+        EXPECT_EQ(pixels(*burst.out), first) << step;
+        EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0])) << step;
+    }
+    EXPECT_EQ(composed(burst), expected);
+}
+
+TEST_F(LowLight, WhatCannotBeComposedIsRefused) {
+    Burst burst = noisy_burst({0, 0});
+    const std::vector<uint8_t> before = pixels(*burst.out);
+    const ko_frame *const frames = burst.frames.data(), *const postviews = burst.postviews.data();
+    const struct {
+        const char* name;
+        const ko_frame *frames, *postviews;
+        int count;
+        float gain;
+    } cases[] = {{"no frames", frames, postviews, 0, 1},
+                 {"no pictures", nullptr, postviews, 2, 1},
+                 {"no postviews", frames, nullptr, 2, 1},
+                 {"a negative gain", frames, postviews, 2, -1},
+                 {"a gain that is no number", frames, postviews, 2, NAN}};
+    for (const uint8_t level : {0, 1}) {   // 0 asks for the first frame alone
+        const auto container = qvf({{707, {level, 0, 110, 100, 127, 200, 162, 0, 0xAF, 0x1A}}});
+        const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
+        ko_qv_ull* ull;
+        ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, &tuning, KO_QV_TARGET_CPU), 0);
+        for (const auto& c : cases) {
+            config.gain_factor_1 = c.gain;
+            EXPECT_EQ(ko_qv_ull_compose(ull, burst.out, burst.out_postview, c.frames, c.postviews, c.count,
+                                        &config),
+                      KO_QV_ERR_ARGUMENT)
+                << c.name;
+            EXPECT_EQ(pixels(*burst.out), before) << c.name;
+        }
+        ko_qv_ull_uninit(ull);
+    }
+}
+
+TEST(LowLightSettings, FollowTuningAndGain) {
+    using Bytes = std::vector<uint8_t>;
+    const Bytes defaults{1, 0, 110, 100, 127, 200, 162, 0, 0xAF, 0x1A};
+    const struct {
+        const char* name;
+        Bytes record;
+        float gain_1, gain_2;
+        size_t frames;
+        double noise, ghost_ratio;
+        int epsilon, luma_epsilon, chroma_epsilon;
+        float gce_p, gce_y_high, de_thr_high;
+    } cases[] = {
+        {"no record", {}, 16, 2, 4, 73.62, 1.398, 73, 62, 73, 0.2941f, 0.9f, 6.843f},
+        {"the defaults", defaults, 32, 1, 4, 73.62, 1.398, 73, 62, 73, 0.2941f, 0.9f, 6.843f},
+        {"level 1: no other noise",
+         {1, 0, 255, 255, 0, 0, 1, 0, 1, 0},
+         32,
+         1,
+         4,
+         73.62,
+         1,
+         73,
+         123,
+         23,
+         0.2941f,
+         0.9f,
+         15.9f},
+        {"level 2: all bytes", {2, 0, 0, 0, 255, 0, 0, 1, 0, 0x80}, 32, 1, 4, -224, 1.7, 0, 2, 2, 1, 0.9f, 1},
+        {"a second gain of 3", defaults, 1, 3, 4, 55.27, 1.398, 55, 44, 55, 0.2941f, 0.004f, 6.843f},
+        {"one frame", defaults, 1, 1, 1, 54, 1.398, 54, 43, 53, 0.2941f, 0.004f, 6.843f},
+        {"no gain", defaults, 0, 1, 4, 53.37, 1.398, 53, 42, 53, 0.2941f, 0.9f, 6.843f},
+        {"endless gain", defaults, INFINITY, 1, 4, INFINITY, 1.398, 65535, 65535, 65535, 0.2941f, 0.9f,
+         6.843f},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Bytes container = c.record.empty() ? Bytes() : qvf({{707, c.record}});
+        const ko_qv_binary_data data{container.data(), uint32_t(container.size())};
+        ko_qv_ull_runtime_config config{};
+        config.gain_factor_1 = c.gain_1, config.gain_factor_2 = c.gain_2;
+        const UllV1Settings s = ko_qv_set_algo_params(ull_v1_tuning_from(&data), config, c.frames);
+        if (std::isfinite(c.noise)) EXPECT_NEAR(s.mfnr.noise_sigma, c.noise, 0.01);
+        EXPECT_NEAR(s.mfnr.ghost_ratio, c.ghost_ratio, 1e-4);
+        EXPECT_EQ(s.mfnr.epsilon, c.epsilon);
+        EXPECT_EQ(s.pf_luma.epsilon, c.luma_epsilon);
+        EXPECT_EQ(s.pf_chroma.epsilon, c.chroma_epsilon);
+        EXPECT_EQ(s.sce.chroma_epsilon, c.chroma_epsilon);
+        EXPECT_NEAR(s.sce.gce_p, c.gce_p, 1e-4);
+        EXPECT_NEAR(s.sce.gce_y_high, c.gce_y_high, 1e-4);
+        EXPECT_NEAR(s.sce.de_thr_high, c.de_thr_high, 1e-3);
+    }
+}
+
+TEST(LowLightSettings, TheModeTellsWhatFollowsTheBlend) {
+    const Nv12Image blend = still_life({200, 100}, 0.01f, 1);
+    UllV1Settings s = ko_qv_set_algo_params(ull_v1_defaults, {0, 32, 1, 0, 0, 0, 0, nullptr, 0}, 4);
+    const auto result = [&](int mode) {
+        Nv12Image picture = still_life({200, 100}, 0.01f, 1);
+        s.sce_mode = mode;
+        ko_qv_ull_v1_sce_stage(s, picture);
+        return picture;
+    };
+    for (const int mode : {0, 4}) {
+        const Nv12Image picture = result(mode);
+        EXPECT_TRUE(picture.luma == blend.luma && picture.chroma == blend.chroma) << mode;
+    }
+    const Nv12Image filtered = result(1), enhanced = result(2), expected = still_life({200, 100}, 0.01f, 1);
+    ko_qv_sce(s.sce, expected);
+    EXPECT_TRUE(enhanced.luma == expected.luma && enhanced.chroma == expected.chroma);
+    ko_qv_sce_ipu_ref(s.sce, blend, expected);
+    EXPECT_TRUE(result(3).luma == expected.luma);
+    ko_qv_guided_filter_tiled(s.pf_luma, blend.luma, expected.luma);
+    EXPECT_TRUE(filtered.luma == expected.luma);
+    EXPECT_FALSE(filtered.chroma == blend.chroma);
+}
+
+struct LowLightDumps : LowLight {
+    LowLightDumps() : LowLight("dump=4000\n") {}
+};
+TEST_F(LowLightDumps, CarryTheConfiguration) {
+    Burst burst = noisy_burst({0, 0});
+    composed(burst);
+    for (const char* name : {"in0", "in1", "out"}) {
+        const std::string bytes =
+            folder.read(("ull_" + ko_qv_log_get_timestamp() + "_640x480_P420_" + name + ".yuv").c_str());
+        ASSERT_EQ(bytes.size(), size_t(width * height * 3 / 2 + 34)) << name;
+        EXPECT_EQ(bytes.substr(width * height * 3 / 2), std::string("FTRNV2"
+                                                                    "\7\0\0\0"
+                                                                    "\0\0\x80\x41"
+                                                                    "\0\0\0\x40"
+                                                                    "\x8\0\0\0"
+                                                                    "\x9\0\0\0"
+                                                                    "\xA\0\0\0"
+                                                                    "\xB\0\0\0",
+                                                                    34))
+            << name;
+    }
+}
+}

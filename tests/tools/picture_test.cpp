@@ -1,0 +1,52 @@
+#include "tools/picture.h"
+
+#include <gtest/gtest.h>
+#include <png.h>
+
+#include <memory>
+
+#include "tests/support/system_folder.h"
+
+namespace {
+constexpr int width = 256;
+
+// One row that brightens from black to white, as other programs write it: without a word on its colour space
+void write_ramp(const char* path, int colour_type, int bit_depth) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path, "wb"), fclose);
+    png_struct* png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_info* info = png_create_info_struct(png);
+    png_init_io(png, file.get());
+    png_set_IHDR(png, info, width, 1, bit_depth, colour_type, PNG_INTERLACE_NONE,
+                 PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    png_write_info(png, info);
+    std::vector<uint8_t> row;
+    const int colours = colour_type & PNG_COLOR_MASK_COLOR ? 3 : 1,
+              channels = colours + (colour_type & PNG_COLOR_MASK_ALPHA ? 1 : 0);
+    for (int x = 0; x < width; ++x)
+        for (int channel = 0; channel < channels; ++channel)
+            row.insert(row.end(), bit_depth / 8, static_cast<uint8_t>(channel < colours ? x : 100));
+    png_write_row(png, row.data());
+    png_write_end(png, info);
+    png_destroy_write_struct(&png, &info);
+}
+
+TEST(Picture, IsTheSameFromEveryKindOfFile) {
+    const SystemFolder folder;
+    const std::string path = folder.path() / "ramp.png";
+    const struct {
+        const char* name;
+        int colour_type;
+    } kinds[] = {{"grey", PNG_COLOR_TYPE_GRAY},
+                 {"grey and transparent", PNG_COLOR_TYPE_GRAY_ALPHA},
+                 {"colour", PNG_COLOR_TYPE_RGB},
+                 {"colour and transparent", PNG_COLOR_TYPE_RGB_ALPHA}};
+    for (const auto& [name, colour_type] : kinds)
+        for (int bit_depth : {8, 16}) {
+            write_ramp(path.c_str(), colour_type, bit_depth);
+            const RgbPicture picture = read_png(path);
+            ASSERT_EQ(picture.rgb.size(), 3u * width);
+            for (int i = 0; i < 3 * width; ++i)
+                ASSERT_EQ(picture.rgb[i], i / 3) << name << ", " << bit_depth << " bits";
+        }
+}
+}
