@@ -22,7 +22,6 @@ inline int to_nearest_even(double value) {
     constexpr double bias = 6755399441055744.0;   // 1.5 * 2^52
     return static_cast<int>((value + bias) - bias);
 }
-inline uint8_t round_to_byte(float value) { return std::clamp(round_to_int(value), 0, 255); }
 
 // To a multiple
 template <class Int> constexpr Int round_up(Int value, int multiple) {

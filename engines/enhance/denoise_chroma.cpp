@@ -1,6 +1,5 @@
 #include "engines/enhance/denoise_chroma.h"
 
-#include <bit>
 #include <vector>
 
 #include "core/image.h"
@@ -21,16 +20,7 @@ DenoiseChromaSettings::DenoiseChromaSettings(int chroma_nr_strength, int enhance
 }
 
 namespace {
-constexpr int radius = 3;
-
-int within(int i, int count) { return std::clamp(i, 0, count - 1); }
-
-// Cubic convolution
-float cubic(float distance) {
-    const float t = std::abs(distance);
-    if (t <= 1) return 1 - 2.5f * t * t + 1.5f * t * t * t;
-    return t <= 2 ? 2 - 4 * t + 2.5f * t * t - 0.5f * t * t * t : 0;
-}
+constexpr int radius = chroma_radius;
 
 // A row at 1 / factor of its size. Channels are interleaved; each gets a row of its own, in 8-bit codes and
 // whole numbers, whose ends are repeated `radius` times.
@@ -38,7 +28,7 @@ template <int factor, int channels>
 ALSO_FOR_AVX2 void shrink_row(Plane<const uint8_t> src, int y, int width, float* const (&out)[channels]) {
     constexpr int taps = 4 * factor, margin = 3 * factor, before = 2 * factor - (factor + 1) / 2;
     float weights[taps];
-    for (int tap = 0; tap < taps; ++tap) weights[tap] = cubic((tap + 0.5f) / factor - 2) / factor;
+    for (int tap = 0; tap < taps; ++tap) weights[tap] = reducing_weight(tap, factor);
 
     std::vector<float> padded(src.width + 2 * margin * channels);
     float* const sums = padded.data() + margin * channels;
@@ -65,9 +55,9 @@ ALSO_FOR_AVX2 void shrink_row(Plane<const uint8_t> src, int y, int width, float*
 
 // A row of interleaved colour out of planes of half the size.
 ALSO_FOR_AVX2 void enlarge_row(Plane<const float> u, Plane<const float> v, int y, uint8_t* out, int samples) {
-    // The first of a pair of new samples lies a quarter before the old one, the second a quarter behind it.
-    const float near = cubic(0.25f), next = cubic(0.75f), far = cubic(1.25f), farthest = cubic(1.75f);
-    const float weights[2][4] = {{farthest, next, near, far}, {far, near, next, farthest}};
+    float weights[2][4];
+    for (int second = 0; second < 2; ++second)
+        for (int tap = 0; tap < 4; ++tap) weights[second][tap] = enlarging_weight(tap, second);
     constexpr int margin = 2;
     std::vector<float> padded(2 * (u.width + 2 * margin));
     std::vector<uint8_t> enlarged(4 * u.width);
@@ -90,101 +80,24 @@ ALSO_FOR_AVX2 void enlarge_row(Plane<const float> u, Plane<const float> v, int y
     std::copy_n(enlarged.data(), samples, out);
 }
 
-// The noise of a sample of the small grid, which has twice as many as `variance` in each direction.
-float noise_at(Plane<const float> variance, int x, int y) {
-    const auto between = [](float near, float other) { return near * 0.75f + other * 0.25f; };
-    const int column = within(x / 2, variance.width),
-              other_column = within(x / 2 + (x % 2 ? 1 : -1), variance.width);
-    const float* const row = variance.nearest_row(y / 2);
-    const float* const other_row = variance.nearest_row(y / 2 + (y % 2 ? 1 : -1));
-    return between(between(row[column], row[other_column]),
-                   between(other_row[column], other_row[other_column]));
-}
-
 // Reduced planes in 8-bit codes, with their edges repeated `radius` times to the left and to the right
 struct Planes {
     Image<float> y, u, v;
 };
 
-// e^x for x up to 0. Less than e^-40 counts as that.
-float exponential(float x) {
-    const float doublings = std::max(x, -40.0f) * 1.44269504f;
-    const int whole = round_to_int(doublings);
-    const float t = (doublings - whole) * 0.693147181f;
-    const float rest =
-        1 + t * (1 + t * (1 / 2.0f + t * (1 / 6.0f + t * (1 / 24.0f + t * (1 / 120.0f + t * (1 / 720.0f))))));
-    return std::bit_cast<float>((whole + 127) << 23) * rest;
-}
-
-constexpr int chunk = 256;   // columns that stay in the first-level cache
-
-// What the neighbours of each sample count
-struct Scales {
-    float near[radius + 1][chunk];      // by their distance along one axis
-    float luma[chunk], chroma[chunk];   // of squared differences
-    float push[chunk];                  // of unlike ones, away from them
-};
-struct Sums {
-    float weights[chunk], u[chunk], v[chunk];
-};
-
-float squared(float codes) { return codes * codes * (1 / 65536.0f); }
-
-void find_scales(const float* y, const float* u, const float* v, const float* noise,
-                 const DenoiseChromaSettings& settings, Scales& scales, int count) {
-    for (int x = 0; x < count; ++x) {
-        const auto scale = [&](float deviations) {   // never 0, since it divides
-            return 1 / std::max(noise[x] * 2 * deviations * deviations, 1e-20f);
-        };
-        const float distance = scale(settings.distance);
-        for (int i = 0; i <= radius; ++i) scales.near[i][x] = exponential(-i * i * distance);
-        scales.luma[x] = scale(settings.luma);
-        scales.chroma[x] = scale(settings.chroma);
-        // Grey in the shadows has no edges of colour to enhance.
-        const float grey =
-            exponential(-(squared(y[x]) / 2 + (squared(u[x] - 128) + squared(v[x] - 128)) / 0.08f));
-        scales.push[x] = (1 - grey) * settings.edge_enhancement;
-    }
-}
-
-// Adds what the samples at `other` differ by from those at 0.
-void add_neighbours(const float* y, const float* u, const float* v, int64_t other, const Scales& scales,
-                    const float* near_x, const float* near_y, Sums& sums, int count) {
-#pragma GCC ivdep
-    for (int x = 0; x < count; ++x) {
-        const float du = u[x + other] - u[x], dv = v[x + other] - v[x];
-        const float unlike =
-            squared(y[x + other] - y[x]) * scales.luma[x] + (squared(du) + squared(dv)) * scales.chroma[x];
-        const float push = scales.push[x];
-        const float weight = near_x[x] * near_y[x] * (exponential(-unlike) * (1 + push) - push);
-        sums.weights[x] += std::abs(weight);
-        sums.u[x] += du * weight;
-        sums.v[x] += dv * weight;
-    }
-}
-
-// A row of both colours: the mean of what its neighbours differ by is added to each sample.
 ALSO_FOR_AVX2 void smooth_row(const Planes& in, int row, Plane<const float> variance,
                               const DenoiseChromaSettings& settings, float* out_u, float* out_v, int width) {
-    Scales scales;
-    float noise[chunk];
-    for (int begin = 0; begin < width; begin += chunk) {
-        const int count = std::min(chunk, width - begin);
-        const float *const y = in.y->row(row) + radius + begin, *const u = in.u->row(row) + radius + begin,
-                           *const v = in.v->row(row) + radius + begin;
-        for (int x = 0; x < count; ++x) noise[x] = noise_at(variance, begin + x, row) / 16;
-        find_scales(y, u, v, noise, settings, scales, count);
-        Sums sums{};
-        for (int dy = -radius; dy <= radius; ++dy) {
-            const int64_t down = in.y->nearest_row(row + dy) - in.y->row(row);
-            for (int dx = -radius; dx <= radius; ++dx)
-                add_neighbours(y, u, v, down + dx, scales, scales.near[std::abs(dx)],
-                               scales.near[std::abs(dy)], sums, count);
-        }
-        for (int x = 0; x < count; ++x) {   // the sample's own weight is 1
-            out_u[begin + x] = round_to_byte(u[x] + sums.u[x] / sums.weights[x]);
-            out_v[begin + x] = round_to_byte(v[x] + sums.v[x] / sums.weights[x]);
-        }
+    const DevicePlane blocks{0, variance.width, variance.height, variance.stride / int{sizeof(float)}};
+    int rows[2 * radius + 1];
+    for (int i = 0; i <= 2 * radius; ++i) rows[i] = in.y->nearest_row(row + i - radius) - in.y->row(row);
+    for (int begin = 0; begin < width; begin += samples_at_once) {
+        const int count = std::min(samples_at_once, width - begin);
+        float noise[samples_at_once];
+        for (int x = 0; x < count; ++x)
+            noise[x] = noise_of_sample(variance.data, blocks, begin + x, row) / 16;
+        const int first = radius + begin;
+        smooth_chroma_row(in.y->row(row) + first, in.u->row(row) + first, in.v->row(row) + first, rows, noise,
+                          settings, out_u + begin, out_v + begin, count);
     }
 }
 }

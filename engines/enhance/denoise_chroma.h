@@ -1,12 +1,10 @@
 // Smooths colour among neighbours that look alike, at a quarter of the picture's size.
 #pragma once
 #include "core/view.h"
+#include "engines/enhance/denoise_chroma.clh"
 #include "engines/enhance/noise.h"
 
-struct DenoiseChromaSettings {
-    float distance, luma, chroma;   // how far neighbours may be and differ, in deviations of the noise
-    float edge_enhancement;         // how strongly colours that differ push each other apart
-
+struct DenoiseChromaSettings : DenoiseChromaStrengths {
     DenoiseChromaSettings(int chroma_nr_strength, int enhancement_strength, const SensorNoise& noise);
 };
 void log_sfnr_chroma_settings(const DenoiseChromaSettings& settings);

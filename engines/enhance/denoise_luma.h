@@ -1,12 +1,9 @@
 // Smooths flat areas, and edges along their own direction.
 #pragma once
 #include "core/view.h"
+#include "engines/enhance/denoise_luma.clh"
 
-struct DenoiseLumaSettings {
-    float noise_boost;        // of the noise that counts as such
-    float detail_threshold;   // of the variance around a pixel, beyond which it counts as detail
-    float direction_gain;     // how soon a mean along a line takes over from that of the square
-
+struct DenoiseLumaSettings : DenoiseLumaStrengths {
     explicit DenoiseLumaSettings(int luma_nr_strength);
 };
 void log_sfnr_luma_settings(const DenoiseLumaSettings& settings);

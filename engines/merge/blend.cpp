@@ -1,9 +1,7 @@
 #include "engines/merge/blend.h"
 
 #include <bit>
-#include <vector>
 
-#include "core/image.h"
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
@@ -23,33 +21,26 @@ using BlockMap = Image<uint8_t>;
 
 constexpr float temporal_strength = 0.15f;   // of what later filters may do where many frames were blended
 
-// All frames but the base were warped, which rounds down. A sample stands for half a level more on average:
-// without it, pictures get darker and greener, and flat areas seem to have changed at low gains.
-constexpr float half_level = 0.5f / 256;
-
 float on_grid(float value, int fraction_bits) {
     const float steps = static_cast<float>(1 << fraction_bits);
     return std::clamp(std::nearbyint(value * steps), 0.0f, 65535.0f) / steps;
 }
 
-// The luma of a row of blocks: a triangle over 16x16 pixels, with weights 1, 3, ... 15, 15, ... 1 in both
-// directions.
 ALSO_FOR_AVX2 void find_block_luma(Plane<const uint8_t> luma, int row, Plane<float> blocks) {
     constexpr int taps = 2 * blend_block, margin = taps;
-    const auto weight = [](int tap) { return tap < blend_block ? 2 * tap + 1 : 2 * (taps - tap) - 1; };
     std::vector<uint16_t> columns(luma.width + 2 * margin);
     uint16_t* const sums = &columns[margin];
     for (int tap = 0; tap < taps; ++tap) {
         const uint8_t* const src = luma.nearest_row((row - 1) * blend_block + blend_block / 2 + tap);
-        const int w = weight(tap);
-        for (int x = 0; x < luma.width; ++x) sums[x] += src[x] * w;
+        const int weight = triangle(tap);
+        for (int x = 0; x < luma.width; ++x) sums[x] += src[x] * weight;
     }
     std::fill_n(columns.begin(), margin, sums[0]);
     std::fill_n(columns.end() - margin, margin, sums[luma.width - 1]);
     for (int block = 0; block < blocks.width; ++block) {
         const uint16_t* const from = sums + (block - 1) * blend_block + blend_block / 2;
         int sum = 0;
-        for (int tap = 0; tap < taps; ++tap) sum += from[tap] * weight(tap);
+        for (int tap = 0; tap < taps; ++tap) sum += from[tap] * triangle(tap);
         blocks.row(row)[block] = static_cast<float>(sum) / (1 << 22);   // 2^14 of weights, 2^8 for white
     }
 }
@@ -119,15 +110,6 @@ BlockMap same_scene(Plane<const float> luma, Plane<const float> variance, Plane<
     return spread<uint8_t>(spread<uint8_t>(spread<uint8_t>(map, 4, least), 3, most), 1, add);
 }
 
-// A block spans eight samples of a row, in luma as in interleaved colour. This is how far each of them is on
-// its way from the centre of one block to that of the next, in sixteenths.
-struct Sampling {
-    int rows_per_block;
-    int16_t part[blend_block];
-};
-constexpr Sampling luma_sampling{8, {1, 3, 5, 7, 9, 11, 13, 15}},
-    chroma_sampling{4, {2, 2, 6, 6, 10, 10, 14, 14}};
-
 // What a frame adds to a row, with weights in units of 1/256 of a block's. The first sample stands half a
 // block after the first weight.
 struct Row {
@@ -135,82 +117,85 @@ struct Row {
     const uint8_t *above, *below;   // weights of the blocks whose centres lie around the row
 };
 
-// `part` is how far the row is from the blocks above to those below, in sixteenths.
+// `part` is how far the row is from the blocks above to those below. Colour has two samples to a pixel.
 ALSO_FOR_AVX2 void blend_row(const uint8_t* base, int base_weight, const std::vector<Row>& others, int part,
-                             const Sampling& sampling, int blocks, uint8_t* out, int width) {
+                             int channels, int blocks, uint8_t* out, int width) {
     std::vector<int32_t> sums(width), weight_sums(width, base_weight);
     std::vector<int16_t> down(blocks + 2), weights((blocks + 1) * blend_block);
+    int16_t parts[blend_block];
+    for (int k = 0; k < blend_block; ++k) parts[k] = part_of_way(k / channels, blend_block / channels);
     for (int x = 0; x < width; ++x) sums[x] = base[x] * base_weight / 256;
     for (const Row& row : others) {
-        for (int x = 0; x < blocks; ++x) down[x + 1] = row.above[x] * (16 - part) + row.below[x] * part;
+        for (int x = 0; x < blocks; ++x) down[x + 1] = weight_between(row.above[x], row.below[x], part);
         down[0] = down[1], down[blocks + 1] = down[blocks];
         for (int x = 0; x <= blocks; ++x)
             for (int k = 0; k < blend_block; ++k)
-                weights[x * blend_block + k] = down[x] * 16 + (down[x + 1] - down[x]) * sampling.part[k];
+                weights[x * blend_block + k] = weight_between(down[x], down[x + 1], parts[k]);
         const int16_t* const weight = &weights[blend_block / 2];
         for (int x = 0; x < width; ++x) {
-            sums[x] = rounded<8>(sums[x] * 256 + int16_t{row.pixels[x]} * weight[x]);
+            sums[x] = add_weighted(sums[x], row.pixels[x], weight[x]);
             weight_sums[x] += weight[x];
         }
     }
-    for (int x = 0; x < width; ++x) {
-        const float lost = static_cast<float>(weight_sums[x] - base_weight) * half_level;
-        out[x] =
-            round_to_byte((static_cast<float>(sums[x]) + lost) / static_cast<float>(weight_sums[x]) * 256);
-    }
+    for (int x = 0; x < width; ++x) out[x] = normalised(sums[x], weight_sums[x], base_weight);
 }
 }
 
-void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,
-           Plane<float> variance) {
-    const int headroom = std::bit_width(frames.size());   // bits for the sum of as many weights
-    const int weight_one = 1 << (8 - headroom);           // a frame's full weight
+int weight_one(size_t frames) { return 256 >> std::bit_width(frames); }   // Their sum fits into a byte.
 
-    std::vector<Blocks> luma;
-    for (const Frame& frame : frames) {
-        luma.emplace_back(blocks_of(frame.luma.size()));
-        parallel_for(luma.back()->height,
-                     [&](int row) { may_throw(find_block_luma)(frame.luma, row, luma.back()); });
-    }
+std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
+                                    Plane<float> variance) {
     const float noise = std::max(
         settings.noise_threshold * 2 * settings.noise_variance / (blend_block * blend_block), 1e-12f);
     const float detail_weight = settings.shift_threshold / noise;
     const Blocks base_detail = local_variance(luma[0]);
     for_each_sample<float>(base_detail,
                            [&](int x, int y) { return on_grid(base_detail->row(y)[x] * detail_weight, 8); });
-    for_each_sample<float>(luma[0], [&](int x, int y) { return on_grid(luma[0]->row(y)[x], 16); });
+    for_each_sample(luma[0], [&](int x, int y) { return on_grid(luma[0].row(y)[x], 16); });
 
-    std::vector<BlockMap> weights(frames.size());
-    parallel_for(static_cast<int>(frames.size()) - 1, [&](int i) {
-        const Blocks& frame = luma[i + 1];
+    const int one = weight_one(luma.size());
+    std::vector<BlockMap> weights(luma.size() - 1);
+    parallel_for(static_cast<int>(weights.size()), [&](int i) {
+        const Plane<float> frame = luma[i + 1];
         BlockMap map = same_scene(frame, local_variance(frame), luma[0], base_detail, noise, detail_weight);
-        for_each_sample<uint8_t>(map,
-                                 [&](int x, int y) { return (map->row(y)[x] * weight_one * 2 + 9) / 18; });
-        weights[i + 1] = std::move(map);
+        for_each_sample<uint8_t>(map, [&](int x, int y) { return (map->row(y)[x] * one * 2 + 9) / 18; });
+        weights[i] = std::move(map);
     });
 
     for_each_sample(variance, [&](int x, int y) {
         float sum = 1;
-        for (size_t i = 1; i < frames.size(); ++i)
-            sum += static_cast<float>(weights[i]->row(y)[x]) / weight_one;
+        for (const BlockMap& map : weights) sum += static_cast<float>(map->row(y)[x]) / one;
         return settings.noise_variance / ((temporal_strength * sum + (1 - temporal_strength)) * sum);
     });
+    return weights;
+}
 
-    const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, const Sampling& sampling,
+void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,
+           Plane<float> variance) {
+    std::vector<Blocks> blocks;
+    for (const Frame& frame : frames) {
+        blocks.emplace_back(variance.size());
+        parallel_for(variance.height, [&](int row) { may_throw(find_block_luma)(frame.luma, row, blocks.back()); });
+    }
+    const std::vector<BlockMap> weights =
+        blend_weights(std::vector<Plane<float>>(blocks.begin(), blocks.end()), settings, variance);
+
+    const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, int channels,
                                 Plane<uint8_t> to) {
+        const int rows_per_block = blend_block / channels;
         parallel_for(to.height, [&](int y) {
-            const int position = 2 * y + 1 + sampling.rows_per_block, steps = 2 * sampling.rows_per_block;
+            const int row = y + rows_per_block / 2, below = row / rows_per_block;
             std::vector<Row> others;
-            for (size_t i = 1; i < frames.size(); ++i)
-                others.push_back({(frames[i].*plane).row(y), weights[i]->nearest_row(position / steps - 1),
-                                  weights[i]->nearest_row(position / steps)});
-            may_throw(blend_row)((frames[0].*plane).row(y), 256 * weight_one, others,
-                                 position % steps * 16 / steps, sampling, variance.width, to.row(y),
-                                 to.width);
+            for (size_t i = 0; i < weights.size(); ++i)
+                others.push_back({(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
+                                  weights[i]->nearest_row(below)});
+            may_throw(blend_row)((frames[0].*plane).row(y), 256 * weight_one(frames.size()), others,
+                      part_of_way(row % rows_per_block, rows_per_block), channels, variance.width, to.row(y),
+                      to.width);
         });
     };
-    blend_rows(&Nv12<const uint8_t>::luma, luma_sampling, out.luma);
-    blend_rows(&Nv12<const uint8_t>::chroma, chroma_sampling, out.chroma);
+    blend_rows(&Nv12<const uint8_t>::luma, 1, out.luma);
+    blend_rows(&Nv12<const uint8_t>::chroma, 2, out.chroma);
 }
 
 void log_wfb_settings(const BlendSettings& s) {

@@ -2,9 +2,11 @@
 // which were warped onto it, only what shows the same scene takes part, judged on blocks of 8x8 pixels.
 #pragma once
 #include <span>
+#include <vector>
 
-#include "core/view.h"
+#include "core/image.h"
 #include "engines/enhance/noise.h"
+#include "engines/merge/blend.clh"
 
 struct BlendSettings {
     float noise_threshold;   // of the squared difference of blocks, in variances of their noise
@@ -16,11 +18,16 @@ struct BlendSettings {
 
 void log_wfb_settings(const BlendSettings& settings);
 
-inline constexpr int blend_block = 8;
 inline ZelSize blocks_of(ZelSize picture) {
     return {(picture.width + blend_block - 1) / blend_block,
             (picture.height + blend_block - 1) / blend_block};
 }
+
+// The weights of all frames but the base, a sample for each block, of at most weight_one(frames). `luma` is
+// that of the blocks, from 0 to 1; the base's comes first and is rounded.
+int weight_one(size_t frames);
+std::vector<Image<uint8_t>> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
+                                          Plane<float> variance);
 
 // All frames and the output have one size. `variance` has a sample for each block: what noise is left there.
 void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,

@@ -13,7 +13,7 @@
 #include "core/tuning.h"
 #include "pipelines/still/ipu/program.h"
 #include "pipelines/still/ull_v1.h"
-#include "pipelines/still/ull_v2.h"
+#include "pipelines/still/ull_v2_opencl.h"
 
 static constexpr char tag[] = "KO_QV_ULL";
 
@@ -25,13 +25,20 @@ enum : uint32_t {
     dump_output_postview = 0x200
 };
 
+static UllTarget ull_opencl(ko_qv_context& context) {
+    ko_qv_opencl_handler* const device = opencl_device(context);
+    require(device, "There is no OpenCL device.");
+    return ull_opencl(*device);
+}
+
 static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
                                                ko_qv_context* context, ZelSize size) {
     if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
         throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
-    if (target == KO_QV_TARGET_REFERENCE_V2) {
+    if (target == KO_QV_TARGET_REFERENCE_V2 || target == KO_QV_TARGET_GPU_V2) {
         const UllTuning tuning = ull_v2_tuning_from(container);
-        return tuning.level ? std::make_unique<UllV2>(ull_cpu(), tuning) : nullptr;
+        if (!tuning.level) return nullptr;
+        return std::make_unique<UllV2>(target == KO_QV_TARGET_GPU_V2 ? ull_opencl(*context) : ull_cpu(), tuning);
     }
     require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU, "Target not supported.");
     const UllTuning tuning = ull_v1_tuning_from(container);

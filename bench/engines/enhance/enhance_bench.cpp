@@ -1,8 +1,11 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/support/threads.h"
+#include "engines/enhance/denoise_chroma.h"
+#include "engines/enhance/denoise_luma.h"
 #include "engines/enhance/guided_filter.h"
 #include "engines/enhance/sce.h"
+#include "engines/merge/blend.h"
 #include "scenes/picture.h"
 
 // Full-HD planes. Argument: threads.
@@ -20,3 +23,24 @@ static void guided_filter(benchmark::State& state) {
     for (auto _ : state) ko_qv_guided_filter_tiled({.radius = 4, .epsilon = 655}, picture.luma, out.luma);
 }
 BENCHMARK(guided_filter)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+// Low light's own steps, on three frames
+static void low_light(benchmark::State& state, int step) {
+    const ThreadLimit threads(state.range(0));
+    const ZelSize size{1920, 1080};
+    const SensorNoise noise{26 * 1.52588e-5f, -33 * 3.05176e-5f, 32};
+    const Nv12Image frames[] = {still_life(size, 0.01f, 1), still_life(size, 0.01f, 2),
+                                still_life(size, 0.01f, 3)},
+                    out(size);
+    const std::vector<Frame> burst(std::begin(frames), std::end(frames));
+    const Image<float> variance(blocks_of(size));
+    blend(burst, BlendSettings(128, noise), out, variance);
+    for (auto _ : state) {
+        if (step == 0) blend(burst, BlendSettings(128, noise), out, variance);
+        if (step == 1) denoise_luma(burst[0].luma, variance, DenoiseLumaSettings(144), out.luma);
+        if (step == 2) denoise_chroma(burst[0], variance, DenoiseChromaSettings(255, 128, noise), out.chroma);
+    }
+}
+BENCHMARK_CAPTURE(low_light, blend, 0)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(low_light, denoise_luma, 1)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(low_light, denoise_chroma, 2)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);

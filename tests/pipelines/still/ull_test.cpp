@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "core/frame.h"
+#include "core/opencl/device.h"
 #include "pipelines/still/ull_v2.h"
 #include "scenes/burst.h"
 #include "scenes/scene.h"
@@ -212,9 +213,49 @@ TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
     }
 }
 
+TEST_F(Ull, OpenclGivesTheBytesOfTheProcessor) {
+    const auto compose_on = [&](int target, Burst& burst, float gain) {
+        ko_qv_ull* ull;
+        if (ko_qv_ull_init(&ull, context, burst.out->width, burst.out->height, nullptr, target)) return -1;
+        ko_qv_ull_runtime_config config{};
+        config.gain_factor_1 = gain, config.gain_factor_2 = 1;
+        const ko_qv_err status = ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
+                                                   burst.postviews.data(), int(burst.frames.size()), &config);
+        ko_qv_ull_uninit(ull);
+        return int(status);
+    };
+    const struct {
+        const char* name;
+        ZelSize size;
+        float gain, shift;
+    } cases[] = {{"odd size, much noise", {641, 483}, 32, 5},
+                 {"mixed with the first frame", {500, 386}, 12, 3},
+                 {"one frame moved too far", {640, 480}, 96, 60}};
+    for (const int samples_at_once : {64, 1}) {
+        opencl_device(*context)->samples_at_once = samples_at_once;
+        for (const auto& [name, size, gain, shift] : cases) {
+            const auto [w, h] = size;
+            const StillLife scene(w, h, 1);
+            Burst burst(w, h, 3);
+            for (int i = 0; i < 3; ++i)
+                render([&](double x, double y) { return scene(x, y, 100 + 50 * i); },
+                       {camera_motion(w, h, i == 2 ? shift : i, i), sensor_noise(gain), 7u + i},
+                       burst.frames[i]);
+            ASSERT_EQ(compose_on(KO_QV_TARGET_REFERENCE_V2, burst, gain), 0) << name;
+            const std::vector<uint8_t> picture = pixels(*burst.out), small = pixels(*burst.out_postview);
+            ASSERT_EQ(compose_on(KO_QV_TARGET_GPU_V2, burst, gain), 0) << name;
+            EXPECT_TRUE(pixels(*burst.out) == picture) << name << ", " << samples_at_once;
+            EXPECT_TRUE(pixels(*burst.out_postview) == small) << name << ", " << samples_at_once;
+        }
+    }
+    Burst two = noisy_burst(2, 32, [](int) { return 200; });
+    EXPECT_EQ(compose_on(KO_QV_TARGET_GPU_V2, two, 32), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(pixels(*two.out), pixels(two.frames[0]));
+}
+
 TEST_F(Ull, OtherTargetsAreRefused) {
     const std::pair<int, int> cases[] = {{1, 16}, {2, 32}, {4, 32},
-                                         {5, 32}, {7, 16}, {-1, 16}};   // the first without a unit
+                                         {7, 16}, {-1, 16}};   // the first without a unit
     for (const auto& [target, status] : cases) {
         ko_qv_ull* ull = reinterpret_cast<ko_qv_ull*>(1);
         EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, target), status) << target;

@@ -1,0 +1,94 @@
+#include "engines/enhance/denoise_chroma.clh"
+
+// The small planes lie below each other in one, Y above U above V.
+
+// A row of one or two channels at 1 / factor of the size. Four numbers make a sample of each.
+static inline void reduce(global const uint8_t* from, DevicePlane source, int factor, int channels,
+                          global float* to, DevicePlane small, int height) {
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+    const int width = small.width - 2 * chroma_radius;
+    if (first >= width) return;
+    const int taps = 4 * factor, before = 2 * factor - (factor + 1) / 2;
+    const int left = first * factor - before, columns = (samples_at_once + 3) * factor;
+    const bool inside = left >= 0 && (left + columns) * channels <= source.width;
+    float sums[(samples_at_once + 3) * 4] = {0};
+    for (int tap = 0; tap < taps; ++tap) {
+        const float weight = reducing_weight(tap, factor);
+        global const uint8_t* const row =
+            from + place(source, 0, clamp(y * factor - before + tap, 0, source.height - 1));
+        if (inside)
+            for (int i = 0; i < columns * channels; ++i) sums[i] += row[left * channels + i] * weight;
+        else
+            for (int i = 0; i < columns * channels; ++i)
+                sums[i] += row[clamp(left + i / channels, 0, source.width / channels - 1) * channels +
+                               i % channels] * weight;
+    }
+    const int count = min(samples_at_once, width - first);
+    for (int channel = 0; channel < channels; ++channel) {
+        global float* const row = to + place(small, chroma_radius, y + channel * height);
+        for (int x = 0; x < count; ++x) {
+            float sum = 0;
+            for (int tap = 0; tap < taps; ++tap)
+                sum += reducing_weight(tap, factor) * sums[(x * factor + tap) * channels + channel];
+            row[first + x] = round_to_byte(sum);
+        }
+        for (int i = 1; i <= chroma_radius; ++i) {
+            if (first == 0) row[-i] = row[0];
+            if (first + count == width) row[width - 1 + i] = row[width - 1];
+        }
+    }
+}
+kernel void reduce_luma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane small) {
+    reduce(from, source, 4, 1, to, small, small.height / 3);
+}
+kernel void reduce_chroma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane small) {
+    const int height = small.height / 3;
+    reduce(from, source, 2, 2, to + height * small.stride, small, height);
+}
+
+kernel void smooth(global const float* planes, DevicePlane small, global const float* variance,
+                   DevicePlane blocks, DenoiseChromaStrengths strengths, global float* to,
+                   DevicePlane destination) {
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+    if (first >= destination.width) return;
+    const int height = small.height / 3, count = min(samples_at_once, destination.width - first);
+    float noise[samples_at_once];
+    for (int i = 0; i < count; ++i) noise[i] = noise_of_sample(variance, blocks, first + i, y) / 16;
+    int rows[2 * chroma_radius + 1];
+    for (int i = 0; i <= 2 * chroma_radius; ++i)
+        rows[i] = (clamp(y + i - chroma_radius, 0, height - 1) - y) * small.stride;
+    global const float* const luma = planes + place(small, chroma_radius + first, y);
+    float u[samples_at_once], v[samples_at_once];
+    smooth_chroma_row(luma, luma + height * small.stride, luma + 2 * height * small.stride, rows, noise,
+                      strengths, u, v, count);
+    for (int i = 0; i < count; ++i) {
+        to[place(destination, first + i, y)] = u[i];
+        to[place(destination, first + i, y + height)] = v[i];
+    }
+}
+
+// A row of interleaved colour out of U above V, at half the size. Each of their samples makes two pairs.
+kernel void enlarge(global const float* planes, DevicePlane small, global uint8_t* to,
+                    DevicePlane destination) {
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+    if (4 * first >= destination.width) return;
+    const int height = small.height / 2;
+    uint8_t enlarged[4 * samples_at_once];
+    for (int channel = 0; channel < 2; ++channel) {
+        float sums[samples_at_once + 4] = {0};
+        for (int tap = 0; tap < 4; ++tap) {
+            global const float* const row =
+                planes + place(small, 0, clamp(y / 2 + y % 2 - 2 + tap, 0, height - 1) + channel * height);
+            for (int i = 0; i < samples_at_once + 4; ++i)
+                sums[i] += row[clamp(first - 2 + i, 0, small.width - 1)] * enlarging_weight(tap, y % 2);
+        }
+        for (int x = 0; x < samples_at_once; ++x)
+            for (int second = 0; second < 2; ++second) {
+                float sum = 0;
+                for (int tap = 0; tap < 4; ++tap) sum += enlarging_weight(tap, second) * sums[x + second + tap];
+                enlarged[4 * x + 2 * second + channel] = round_to_byte(sum);
+            }
+    }
+    const int count = min(4 * samples_at_once, destination.width - 4 * first);
+    for (int i = 0; i < count; ++i) to[place(destination, 4 * first + i, y)] = enlarged[i];
+}

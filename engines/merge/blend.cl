@@ -1,0 +1,67 @@
+#include "engines/merge/blend.clh"
+
+// The mean luma of each block and its surroundings, from 0 to 1
+kernel void block_luma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane blocks) {
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+    const int end = min(first + samples_at_once, blocks.width);
+    for (int block = first; block < end; ++block) {
+        const int left = block * blend_block - blend_block / 2, top = y * blend_block - blend_block / 2;
+        const bool inside = left >= 0 && left + 2 * blend_block <= source.width;
+        int columns[2 * blend_block] = {0}, sum = 0;
+        for (int i = 0; i < 2 * blend_block; ++i) {
+            global const uint8_t* const row = from + place(source, 0, clamp(top + i, 0, source.height - 1));
+            if (inside)
+                for (int x = 0; x < 2 * blend_block; ++x) columns[x] += row[left + x] * triangle(i);
+            else
+                for (int x = 0; x < 2 * blend_block; ++x)
+                    columns[x] += row[clamp(left + x, 0, source.width - 1)] * triangle(i);
+        }
+        for (int x = 0; x < 2 * blend_block; ++x) sum += columns[x] * triangle(x);
+        to[place(blocks, block, y)] = (float)sum / (1 << 22);
+    }
+}
+
+// The weights of a row's samples. Between the centres of two blocks, half a block of samples at a time is on
+// the way.
+static inline void find_weights(global const uint8_t* map, DevicePlane blocks, int first, int y, int channels,
+                                int16_t* weights) {
+    const int per_block = blend_block / channels, row = y + per_block / 2;
+    const int part = part_of_way(row % per_block, per_block);
+    global const uint8_t* const above = map + place(blocks, 0, max(row / per_block - 1, 0));
+    global const uint8_t* const below = map + place(blocks, 0, min(row / per_block, blocks.height - 1));
+    const int together = min(samples_at_once, blend_block / 2);
+    for (int i = 0; i < samples_at_once; i += together) {
+        const int position = first + i + blend_block / 2;
+        const int left = clamp(position / blend_block - 1, 0, blocks.width - 1),
+                  right = min(position / blend_block, blocks.width - 1);
+        const int16_t before = weight_between(above[left], below[left], part),
+                      after = weight_between(above[right], below[right], part);
+        for (int k = 0; k < together; ++k)
+            weights[i + k] = weight_between(
+                before, after, part_of_way((position + k) % blend_block / channels, per_block));
+    }
+}
+
+// Colour has two samples to a pixel.
+kernel void blend(global const uint8_t* base, DevicePlane base_plane, global const uint8_t* second,
+                  DevicePlane second_plane, global const uint8_t* third, DevicePlane third_plane,
+                  global const uint8_t* second_map, DevicePlane second_blocks,
+                  global const uint8_t* third_map, DevicePlane third_blocks, int base_weight, int channels,
+                  global uint8_t* to, DevicePlane destination) {
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+    if (first >= destination.width) return;
+    int16_t second_weights[samples_at_once], third_weights[samples_at_once];
+    find_weights(second_map, second_blocks, first, y, channels, second_weights);
+    find_weights(third_map, third_blocks, first, y, channels, third_weights);
+    base += place(base_plane, first, y);
+    second += place(second_plane, first, y);
+    third += place(third_plane, first, y);
+    to += place(destination, first, y);
+    const int count = min(samples_at_once, destination.width - first);
+    for (int i = 0; i < count; ++i) {
+        int sum = base[i] * base_weight / 256;
+        sum = add_weighted(sum, second[i], second_weights[i]);
+        sum = add_weighted(sum, third[i], third_weights[i]);
+        to[i] = normalised(sum, base_weight + second_weights[i] + third_weights[i], base_weight);
+    }
+}

@@ -1,0 +1,18 @@
+// `blend` on an OpenCL device, for three frames
+#pragma once
+#include "core/opencl/kernel.h"
+#include "engines/merge/blend.h"
+
+class BlendCl {
+  public:
+    explicit BlendCl(ko_qv_opencl_handler& device);
+
+    // Of the other frames, the usable ones take part.
+    void run(const DeviceNv12<const uint8_t>& base, const DeviceNv12<uint8_t> (&others)[2],
+             const bool (&usable)[2], const BlendSettings& settings, const DeviceNv12<uint8_t>& out,
+             const DeviceImage<float>& variance);
+
+  private:
+    ko_qv_opencl_handler& device_;
+    ko_qv_opencl_kernel block_luma_, blend_;
+};
