@@ -11,6 +11,9 @@
  * Pointers are null only where it says so. What a host passes stays its own: frames, tuning and
  * configurations are read during the call alone, the three interfaces given to ko_qv_init until ko_qv_uninit.
  *
+ * The library keeps memory from one picture for the next: after several pictures of 13 megapixels it holds 2 to 8 bytes
+ * a pixel more than after the first, with small pictures up to 18.
+ *
  * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
  * time, several handles by several threads. */
 #ifndef KO_QV_H
@@ -37,9 +40,8 @@ enum {
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes. GPU targets take any OpenCL device. HDR and video HDR work on all their targets, ULL
- * so far on all but KO_QV_TARGET_GPU_V2, which is refused. The reference of HDR computes as the image-processing
- * unit does; pictures of both have at most 8064 columns. */
+/* Where a pipeline composes. GPU targets take any OpenCL device. The reference of HDR computes as the
+ * image-processing unit does; pictures of both have at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
