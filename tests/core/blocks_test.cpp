@@ -8,6 +8,7 @@
 #include "core/colour.h"
 #include "scenes/picture.h"
 #include "tests/support/noise.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 int clamped(double value) { return std::clamp(int(std::nearbyint(value)), 0, 255); }
@@ -98,7 +99,7 @@ TEST(Blocks, PicturesOfAnySizeAreReadAndWritten) {
         for (int row = 0; row < blocks_down(from); ++row)
             for (int first = 0; first < blocks_across(from); first += blocks_at_once)
                 store_blocks(load_blocks(from, first, row), to, first, row);
-        EXPECT_TRUE(from.luma == to.luma && from.chroma == to.chroma) << size.width;
+        EXPECT_TRUE(same_samples(from, to)) << size.width;
         const YuvBlocks last = load_blocks(from, 0, blocks_down(from) - 1);
         const int end = std::min(blocks_across(from), blocks_at_once) - 1;
         EXPECT_EQ(last.y[3][end],

@@ -5,6 +5,7 @@
 #include "scenes/picture.h"
 #include "tests/support/floats.h"
 #include "tests/support/noise.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 constexpr SensorNoise sensor{26 * 1.52588e-5f, -33 * 3.05176e-5f, 32}, perfect_sensor{0, 0, 32};
@@ -72,7 +73,8 @@ TEST(DenoiseChroma, EqualsTheDefinition) {
             const DenoiseChromaSettings settings(strength, 255, sensor);
             Image<uint8_t> out(picture.chroma->size());
             denoise_chroma(picture, variance, settings, out);
-            EXPECT_TRUE(out == expected(picture, floats_of(blocks.width, blocks.height, noise), settings))
+            EXPECT_TRUE(
+                same_samples(out, expected(picture, floats_of(blocks.width, blocks.height, noise), settings)))
                 << size.width << ", " << strength;
         }
 }

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "scenes/picture.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 // The filter as it is defined, pixel by pixel, with white at 1. Every faster form must give the same bytes.
@@ -65,7 +66,7 @@ TEST(DenoiseLuma, EqualsTheDefinition) {
         const Image<uint8_t> expected = picture_of<uint8_t>(size, [&](int x, int y) {
             return denoised(picture.luma, x, y, 1e-4f * settings.noise_boost, settings);
         });
-        EXPECT_TRUE(found == expected) << size.width << "x" << size.height;
+        EXPECT_TRUE(same_samples(found, expected)) << size.width << "x" << size.height;
     }
 }
 
@@ -75,7 +76,7 @@ TEST(DenoiseLuma, FlatAreasStayFlat) {
         const Image<float> variance = picture_of<float>({5, 4}, [&](int, int) { return noise; });
         Image<uint8_t> found({40, 30});
         denoise_luma(flat, variance, DenoiseLumaSettings(255), found);
-        EXPECT_TRUE(found == flat) << noise;
+        EXPECT_TRUE(same_samples(found, flat)) << noise;
     }
 }
 }

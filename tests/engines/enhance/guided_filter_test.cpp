@@ -7,6 +7,7 @@
 
 #include "core/error.h"
 #include "scenes/picture.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 Image<uint8_t> noise(ZelSize size) {
@@ -48,8 +49,8 @@ TEST(GuidedFilter, EverySampleFollowsItsDefinition) {
                                                  {.radius = 2, .epsilon = 700, .mean_coefficients = true}}) {
             const Image<uint8_t> src = noise(size), out(size);
             ko_qv_guided_filter_tiled(params, src, out);
-            EXPECT_TRUE(out ==
-                        picture_of<uint8_t>(size, [&](int x, int y) { return filtered(src, params, x, y); }))
+            EXPECT_TRUE(same_samples(
+                out, picture_of<uint8_t>(size, [&](int x, int y) { return filtered(src, params, x, y); })))
                 << size.width << ", " << params.radius;
         }
 }
@@ -60,10 +61,10 @@ TEST(GuidedFilter, ConstantPlanesStay) {
         const Image<uint8_t> out({33, 18});
         for (int scale = 0; scale < 4; ++scale) {
             ko_qv_guided_filter_tiled({.scale = scale, .radius = 2, .epsilon = epsilon}, src, out);
-            EXPECT_TRUE(out == src) << epsilon << ", " << scale;
+            EXPECT_TRUE(same_samples(out, src)) << epsilon << ", " << scale;
         }
         ko_qv_guided_filter_sfnr_sse(epsilon, src, out);
-        EXPECT_TRUE(out == src) << epsilon;
+        EXPECT_TRUE(same_samples(out, src)) << epsilon;
     }
 }
 

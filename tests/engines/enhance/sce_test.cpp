@@ -9,6 +9,7 @@
 #include "bench/support/threads.h"
 #include "core/error.h"
 #include "scenes/picture.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 // The enhancement as it is defined, sample by sample, over planes that go on without end.
@@ -116,7 +117,7 @@ TEST(Sce, EverySampleFollowsItsDefinition) {
         const Image<uint8_t> expected = enhanced(picture.luma, settings, ToneCurve(settings));
         const ThreadLimit threads(size.width == 501 ? 1 : 0);
         ko_qv_sce(settings, picture);
-        EXPECT_TRUE(picture.luma == expected) << size.width;
+        EXPECT_TRUE(same_samples(picture.luma, expected)) << size.width;
     }
 }
 

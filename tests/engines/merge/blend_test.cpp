@@ -6,6 +6,7 @@
 
 #include "scenes/picture.h"
 #include "tests/support/floats.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 using Samples = std::vector<float>;
@@ -95,8 +96,8 @@ TEST(Blend, EqualsTheDefinition) {
             blend(views, settings, out, noise_left);
             Floats expected_noise;
             const Nv12Image expected = blended(frames, settings, expected_noise);
-            EXPECT_TRUE(out.luma == expected.luma) << size.width << ", " << count;
-            EXPECT_TRUE(out.chroma == expected.chroma) << size.width << ", " << count;
+            EXPECT_TRUE(same_samples(out.luma, expected.luma)) << size.width << ", " << count;
+            EXPECT_TRUE(same_samples(out.chroma, expected.chroma)) << size.width << ", " << count;
             EXPECT_FLOAT_EQ(noise_left->row(0)[0], expected_noise.at(0, 0));
         }
 }

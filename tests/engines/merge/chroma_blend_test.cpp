@@ -7,6 +7,7 @@
 
 #include "scenes/picture.h"
 #include "scenes/room.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 TEST(GammaCurves, HaveTheirValues) {
@@ -160,8 +161,8 @@ TEST(ChromaBlend, PixelsAreBlendedByTheFormula) {
             }
         const std::array<Nv12<const uint8_t>, 3> exposures{frames[0], frames[1], frames[2]};
         ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), gamma, arithmetic, picture);
-        EXPECT_TRUE(picture.luma == expected.luma) << width;
-        EXPECT_TRUE(picture.chroma == expected.chroma) << width;
+        EXPECT_TRUE(same_samples(picture.luma, expected.luma)) << width;
+        EXPECT_TRUE(same_samples(picture.chroma, expected.chroma)) << width;
     }
 }
 
@@ -206,7 +207,7 @@ TEST(Irradiance, ExposuresAreBroughtToOneScale) {
         }
         ko_qv_irradiance_map_creation({frames + 1, 1}, {195, 95}, gamma, arithmetic, alone);
         ko_qv_irradiance_map_creation({frames + 1, 2}, {195, 95}, gamma, arithmetic, pair);
-        for (int c = 0; c < 3; ++c) EXPECT_TRUE(pair.channels[c] == alone.channels[c]);
+        for (int c = 0; c < 3; ++c) EXPECT_TRUE(same_samples(pair.channels[c], alone.channels[c]));
     }
 }
 }

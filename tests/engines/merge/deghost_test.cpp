@@ -7,6 +7,7 @@
 
 #include "engines/merge/ghost_map.h"
 #include "scenes/picture.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 constexpr Arithmetic both[] = {Arithmetic::single_precision, Arithmetic::whole_numbers};
@@ -173,7 +174,7 @@ TEST(Deghost, BoxesHaveRoundedMeansAndGains) {
                     const double limited = std::min(std::nearbyint(result), 255.0);
                     return static_cast<uint8_t>(inverted ? 255 - limited : limited);
                 };
-                EXPECT_TRUE(out == picture_of<uint8_t>(size, filtered))
+                EXPECT_TRUE(same_samples(out, picture_of<uint8_t>(size, filtered)))
                     << size.width << " " << radius << " " << gain << " " << static_cast<int>(arithmetic);
             }
         }
@@ -213,8 +214,8 @@ TEST(Deghost, RowsAreBlendedByTheFormula) {
             blend_rows({matched.luma->part({0, 2 * row, width, std::min(2, 5 - 2 * row)}),
                         matched.chroma->part({0, row, width / 2 * 2, std::min(1, 2 - row)})},
                        {luma, chroma}, row, frame);
-        EXPECT_TRUE(frame.luma == expected) << width;
-        EXPECT_TRUE(frame.chroma == colours) << width;
+        EXPECT_TRUE(same_samples(frame.luma, expected)) << width;
+        EXPECT_TRUE(same_samples(frame.chroma, colours)) << width;
     }
 }
 

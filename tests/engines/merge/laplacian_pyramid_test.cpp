@@ -6,6 +6,7 @@
 
 #include "engines/merge/luma_fusion.h"
 #include "scenes/picture.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 constexpr ZelSize sizes[] = {{640, 480}, {1001, 751}, {333, 1003}, {130, 67}, {17, 9}};
@@ -25,7 +26,7 @@ TEST(LaplacianPyramid, GivesItsPictureBack) {
             const Image<int16_t> pyramid(packed_size(size, shape));
             ko_qv_build_laplacian_pyramid(picture, shape, pyramid);
             ko_qv_reconstruct_laplacian_pyramid(pyramid, shape, again);
-            EXPECT_TRUE(again == picture) << size.width << ", " << taps;
+            EXPECT_TRUE(same_samples(again, picture)) << size.width << ", " << taps;
         }
 }
 
@@ -64,7 +65,7 @@ TEST(LaplacianPyramid, FusedLumaIsTheSumOfPyramids) {
             ko_qv_reconstruct_laplacian_pyramid(sums, shape, expected, &limits);
             ko_qv_luma_processing_host({exposures[0], exposures[1], exposures[2]}, weights,
                                        Arithmetic::whole_numbers, fused);
-            EXPECT_TRUE(fused == expected) << size.width << ", " << sharpness;
+            EXPECT_TRUE(same_samples(fused, expected)) << size.width << ", " << sharpness;
         }
 }
 }

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "scenes/picture.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 TEST(LumaFusion, TuningAndWeights) {
@@ -103,7 +104,8 @@ TEST(LumaFusion, LevelsAreFusedByTheFormula) {
             Image<uint8_t> out(size);
             ko_qv_luma_processing_host({exposures[0], exposures[1], exposures[2]}, weights,
                                        Arithmetic::single_precision, out);
-            EXPECT_TRUE(out == picture_of<uint8_t>(size, [&](int x, int y) { return result[y][x]; }))
+            EXPECT_TRUE(
+                same_samples(out, picture_of<uint8_t>(size, [&](int x, int y) { return result[y][x]; })))
                 << size.width << ", " << sharpness;
         }
     }

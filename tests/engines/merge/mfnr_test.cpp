@@ -10,6 +10,7 @@
 #include "platform/parallel.h"
 #include "scenes/picture.h"
 #include "tests/support/floats.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 const MfnrSettings at_gain_32{.noise_sigma = 73.6, .ghost_ratio = 1.398, .epsilon = 73};
@@ -145,7 +146,7 @@ TEST(Mfnr, EqualFramesStayAsTheyAre) {
     const Nv12Image picture = still_life({203, 101}, 0.02f, 1), out({203, 101});
     for (size_t count = 1; count <= 8; ++count) {
         ko_qv_mfnr(std::vector<Frame>(count, picture), at_gain_32, out);
-        EXPECT_TRUE(out.luma == picture.luma && out.chroma == picture.chroma) << count;
+        EXPECT_TRUE(same_samples(out, picture)) << count;
     }
 }
 

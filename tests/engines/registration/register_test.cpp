@@ -4,6 +4,7 @@
 
 #include "core/convert.h"
 #include "tests/engines/registration/moved.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 double mean_difference(const Channel<uint8_t>& a, const Channel<uint8_t>& b) {   // but for a margin
@@ -37,8 +38,7 @@ TEST(Registration, FramesLieOnTheBase) {
     ko_qv_image_registration(planar, 2, planar_flags);
     EXPECT_EQ(flags, (std::vector<int32_t>{0, 0, 0, 1}));
     EXPECT_EQ(planar_flags, flags);
-    for (int i : {2, 3})
-        EXPECT_TRUE(frames[i].luma == before[i].luma && frames[i].chroma == before[i].chroma) << i;
+    for (int i : {2, 3}) EXPECT_TRUE(same_samples(frames[i], before[i])) << i;
     for (int i : {0, 1})
         for (int channel : {0, 1, 2})
             EXPECT_LT(mean_difference(channels_of(views[i])[channel], channels_of(views[2])[channel]),

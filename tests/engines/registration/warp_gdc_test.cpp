@@ -7,6 +7,7 @@
 
 #include "core/error.h"
 #include "scenes/picture.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 constexpr int left = 32, top = 40, width = 64, height = 32;
@@ -57,10 +58,10 @@ TEST(BlockWarp, SamplesComeFromAroundTheirPlace) {
         });
         const Block fine(half_right, 10), coarse(half_right, 4);
         warp_plane_gdc_v2(source(), fine.grid, 0, fine.dst, settings);
-        EXPECT_TRUE(fine.dst == result) << static_cast<int>(settings.interpolation);
+        EXPECT_TRUE(same_samples(fine.dst, result)) << static_cast<int>(settings.interpolation);
         if (settings.interpolation != GdcInterpolation::bilinear) continue;
         warp_plane_gdc_v1(source(), coarse.grid, 0, coarse.dst);
-        EXPECT_TRUE(coarse.dst == result);
+        EXPECT_TRUE(same_samples(coarse.dst, result));
     }
 }
 

@@ -6,6 +6,7 @@
 #include "core/error.h"
 #include "tests/engines/registration/moved.h"
 #include "tests/support/noise.h"
+#include "tests/support/same_samples.h"
 #include "zel/warp/operations.h"
 
 namespace {
@@ -66,8 +67,8 @@ TEST(Warp, TilesAndThreadsChangeNothing) {
         EXPECT_EQ(
             warp(src.data, size, src.stride, all, whole->data, whole->stride, all, rows, zelInterLinear),
             zelStsNoErr);
-        EXPECT_TRUE(parallel == alone);
-        EXPECT_TRUE(parallel == whole);
+        EXPECT_TRUE(same_samples(parallel, alone));
+        EXPECT_TRUE(same_samples(parallel, whole));
     }
 }
 
@@ -91,11 +92,13 @@ TEST(Warp, FramesOfEveryFormatShowTheSame) {
 
         const Image<uint8_t> y2({400, 300}), u2({200, 150}), v2({200, 150});
         ko_qv_warp_host(planar, motion, {Layout::yuv420, 1, {400, 300}, {y2, u2, v2}});
-        EXPECT_TRUE(y2 == warped.luma && u2 == gathered(expected[1]) && v2 == gathered(expected[2]));
+        EXPECT_TRUE(same_samples(y2, warped.luma));
+        EXPECT_TRUE(same_samples(u2, gathered(expected[1])));
+        EXPECT_TRUE(same_samples(v2, gathered(expected[2])));
 
         const Image<uint8_t> a({400, 300}), b({400, 300}), c({400, 300});   // planar 4:4:4
         ko_qv_warp_host(full, motion, {Layout::yuv444, 1, {400, 300}, {a, b, c}});
-        EXPECT_TRUE(a == warped.luma && b == warped.luma && c == warped.luma);
+        for (const Image<uint8_t>* plane : {&a, &b, &c}) EXPECT_TRUE(same_samples(*plane, warped.luma));
     }
 }
 
@@ -109,7 +112,7 @@ TEST(Warp, NoMotionCopies) {
         const Nv12Image frame = moved_scene(frame_size, identity, 0.02f);
         const Nv12Image same = flat(frame_size, 0);
         ko_qv_warp_host(frame, no_motion, same);
-        EXPECT_TRUE(same.luma == frame.luma && same.chroma == frame.chroma) << frame_size.width;
+        EXPECT_TRUE(same_samples(same, frame)) << frame_size.width;
     }
 }
 }

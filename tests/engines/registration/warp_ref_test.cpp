@@ -6,6 +6,7 @@
 #include <random>
 
 #include "tests/engines/registration/moved.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 struct Grid : testing::Test {
@@ -54,7 +55,7 @@ TEST_F(Grid, FramesAreWarpedAsByTheirMotion) {
             EXPECT_GT(psnr(frame.luma, motion, warped.luma), 45) << platform << ", " << tilt;
         }
         ASSERT_TRUE(warp(frame, no_motion, platform, warped));
-        EXPECT_TRUE(warped.luma == frame.luma && warped.chroma == frame.chroma);
+        EXPECT_TRUE(same_samples(warped, frame));
     }
 }
 

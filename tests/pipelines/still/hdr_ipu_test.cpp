@@ -7,6 +7,7 @@
 #include "pipelines/still/hdr_ref.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 struct HdrIpu : testing::Test {
@@ -64,7 +65,7 @@ TEST_F(HdrIpu, ProgramsGiveThePictureOfTheReferenceTarget) {
         ASSERT_EQ(compose(burst, same), 0);
         const std::vector<uint8_t> expected = pixels(*burst.out);
         ASSERT_EQ(compose(burst, target()), 0);
-        EXPECT_EQ(pixels(*burst.out), expected) << width << " x " << height << ", " << dark;
+        EXPECT_TRUE(same_samples(*burst.out, expected)) << width << " x " << height << ", " << dark;
     }
 }
 
@@ -79,12 +80,12 @@ TEST_F(HdrIpu, WhateverCallToTheHostFailsNothingStaysOpen) {
         ko_qv_hdr* hdr;
         if (!ko_qv_hdr_init(&hdr, context, 320, 240, nullptr, KO_QV_TARGET_IPU)) {
             const ko_qv_err status = compose(burst, hdr);
-            EXPECT_EQ(pixels(*burst.out), status ? reference : picture);
+            EXPECT_TRUE(same_samples(*burst.out, status ? reference : picture));
             if (status) {
                 ++fallbacks;
                 EXPECT_EQ(status, KO_QV_ERR_GENERAL);
                 EXPECT_EQ(compose(burst, hdr), 0);
-                EXPECT_EQ(pixels(*burst.out), picture);
+                EXPECT_TRUE(same_samples(*burst.out, picture));
             }
             const bool has_failed = unit.calls() > call;
             const ko_qv_err released = ko_qv_hdr_uninit(hdr);
@@ -103,8 +104,8 @@ TEST_F(HdrIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatter) {
     for (const ko_frame& frame : burst.frames) before.push_back(pixels(frame));
     unit.run_late(true);
     ASSERT_EQ(compose(burst, target()), 0);
-    EXPECT_EQ(pixels(*burst.out), picture);
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(pixels(burst.frames[i]), before[i]) << i;
+    EXPECT_TRUE(same_samples(*burst.out, picture));
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(same_samples(burst.frames[i], before[i])) << i;
 
     // What runs when something fails is waited for.
     for (int call = 0; call < 60; call += 3) {
@@ -144,7 +145,7 @@ TEST_F(HdrIpu, FramesMayLieInTheHostsMemoryInAnyForm) {
             frame = {block.data(), 0, w, h, ko_frame_format_nv12, stride, 0};
         }
         ASSERT_EQ(compose(other, target()), 0) << name;
-        EXPECT_EQ(pixels(*other.out), picture) << name;
+        EXPECT_TRUE(same_samples(*other.out, picture)) << name;
     }
 }
 

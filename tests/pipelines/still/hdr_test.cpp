@@ -13,6 +13,7 @@
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
 #include "tests/support/qvf.h"
+#include "tests/support/same_samples.h"
 #include "tests/support/system_folder.h"
 
 namespace {
@@ -72,7 +73,7 @@ TEST_P(EveryHdr, ShowsWhatTheReferenceDoesNot) {
     const std::vector<uint8_t> first = pixels(*burst.out);
     const ThreadLimit one(1);
     ASSERT_EQ(compose(burst), 0);
-    EXPECT_EQ(pixels(*burst.out), first);
+    EXPECT_TRUE(same_samples(*burst.out, first));
 }
 
 // White in the reference tells nothing of motion, and hides no ghosts.
@@ -127,12 +128,12 @@ TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     replaced.postviews[0] = replaced.postviews[1];
     ASSERT_EQ(compose(far), 0);
     ASSERT_EQ(compose(replaced), 0);
-    EXPECT_EQ(pixels(*far.out), pixels(*replaced.out));
-    EXPECT_EQ(pixels(*far.out_postview), pixels(*replaced.out_postview));
+    EXPECT_TRUE(same_samples(*far.out, *replaced.out));
+    EXPECT_TRUE(same_samples(*far.out_postview, *replaced.out_postview));
 
     const Burst both = shifted_bracket(120, -120);
     ASSERT_EQ(compose(both), KO_QV_ERR_GENERAL);
-    EXPECT_EQ(pixels(*both.out), pixels(both.frames[1]));
+    EXPECT_TRUE(same_samples(*both.out, both.frames[1]));
 }
 
 TEST_P(EveryHdr, APlainWallIsNotLost) {
@@ -196,7 +197,7 @@ TEST_P(EveryHdr, AFailedStepLeavesTheReference) {
         ko_qv_hdr hdr(broken, {});
         std::memset(burst.out_postview->data, 0, burst.out_postview->size);
         EXPECT_EQ(compose(burst, &hdr), KO_QV_ERR_GENERAL) << step;
-        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[1])) << step;
+        EXPECT_TRUE(same_samples(*burst.out, burst.frames[1])) << step;
         EXPECT_NEAR(luma_at(*burst.out_postview, 80, 60), luma_at(burst.postviews[1], 80, 60), 40) << step;
         broken_step = -1;
         EXPECT_EQ(compose(burst, &hdr), 0) << step;
@@ -263,8 +264,8 @@ TEST_F(Hdr, Level0ReturnsTheReference) {
     off.hdr_level = 0;
     const Burst burst = shifted_bracket(4, -5);
     ASSERT_EQ(compose(burst, off), 0);
-    EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[1]));
-    EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[1]));
+    EXPECT_TRUE(same_samples(*burst.out, burst.frames[1]));
+    EXPECT_TRUE(same_samples(*burst.out_postview, burst.postviews[1]));
     Burst unequal = shifted_bracket(0, 0);
     unequal.frames[1].size += 64;
     EXPECT_EQ(compose(unequal, off), KO_QV_ERR_DATA);
@@ -295,7 +296,7 @@ TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
         spoil(burst);
         EXPECT_EQ(compose(burst), KO_QV_ERR_ARGUMENT) << name;
         burst.frames = frames, burst.postviews = postviews, *burst.out = out;
-        EXPECT_EQ(pixels(out), before) << name;
+        EXPECT_TRUE(same_samples(out, before)) << name;
     }
     EXPECT_EQ(compose(burst, nullptr), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(ko_qv_hdr_uninit(nullptr), KO_QV_ERR_ARGUMENT);
@@ -312,7 +313,7 @@ TEST_F(Hdr, PicturesTooWideForTheTargetAreRefused) {
     ko_qv_hdr* hdr;
     ASSERT_EQ(ko_qv_hdr_init(&hdr, context, 8066, 96, nullptr, KO_QV_TARGET_REFERENCE), 0);
     EXPECT_EQ(compose(burst, hdr), KO_QV_ERR_ARGUMENT);
-    EXPECT_EQ(pixels(*burst.out), before);
+    EXPECT_TRUE(same_samples(*burst.out, before));
     ko_qv_hdr_uninit(hdr);
 }
 
@@ -338,7 +339,7 @@ TEST_F(Hdr, PackedPostviewsAreConverted) {
              0};
     }
     ASSERT_EQ(compose(burst), 0);
-    EXPECT_EQ(pixels(*burst.out), expected);
+    EXPECT_TRUE(same_samples(*burst.out, expected));
 }
 
 TEST_F(Hdr, TuningIsReadFromItsRecord) {

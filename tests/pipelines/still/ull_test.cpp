@@ -9,6 +9,7 @@
 #include "scenes/burst.h"
 #include "scenes/scene.h"
 #include "tests/support/qvf.h"
+#include "tests/support/same_samples.h"
 #include "tests/support/system_folder.h"
 
 namespace {
@@ -64,7 +65,7 @@ TEST_F(Ull, BurstsLoseTheirNoise) {
         };
         EXPECT_NEAR(sum(first) / first.size(), sum(expected) / expected.size(), 0.1);   // no tint
         ASSERT_EQ(compose(burst, 32), 0);
-        EXPECT_EQ(pixels(*burst.out), first);
+        EXPECT_TRUE(same_samples(*burst.out, first));
     }
 }
 
@@ -125,15 +126,15 @@ TEST_F(Ull, LittleGainShowsTheFirstFrame) {
     ASSERT_EQ(compose(burst, 8, 1, 255), 0);   // whose colours don't follow shadows that stay closed
     EXPECT_GT(chroma_psnr(*burst.out, burst.frames[0]), 46);
     ASSERT_EQ(compose(burst, 100, 0), 0);   // switched off by the tuning
-    EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0]));
-    EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0]));
+    EXPECT_TRUE(same_samples(*burst.out, burst.frames[0]));
+    EXPECT_TRUE(same_samples(*burst.out_postview, burst.postviews[0]));
 }
 
 TEST_F(Ull, FlatPicturesKeepTheirLevels) {
     Burst burst(width, height, 3);
     for (float gain : {4.0f, 9.0f, 12.0f, 15.9f, 32.0f}) {
         ASSERT_EQ(compose(burst, gain), 0);
-        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0])) << gain;
+        EXPECT_TRUE(same_samples(*burst.out, burst.frames[0])) << gain;
     }
 }
 
@@ -164,7 +165,7 @@ TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
         spoil(burst, gain);
         EXPECT_EQ(compose(burst, gain), KO_QV_ERR_ARGUMENT) << name;
         burst.frames = frames, burst.postviews = postviews, burst.out_postview = out_postview;
-        EXPECT_EQ(pixels(*burst.out), before) << name;
+        EXPECT_TRUE(same_samples(*burst.out, before)) << name;
     }
 }
 
@@ -207,8 +208,8 @@ TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
     };
     for (int step = 0; step < 5; ++step) {
         EXPECT_EQ(compose_with(step), KO_QV_ERR_NOMEMORY) << step;
-        EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0])) << step;
-        EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0])) << step;
+        EXPECT_TRUE(same_samples(*burst.out, burst.frames[0])) << step;
+        EXPECT_TRUE(same_samples(*burst.out_postview, burst.postviews[0])) << step;
         EXPECT_EQ(compose_with(-1), 0) << step;
     }
 }

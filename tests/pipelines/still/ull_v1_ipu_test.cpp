@@ -5,6 +5,7 @@
 #include "scenes/burst.h"
 #include "scenes/picture.h"
 #include "scenes/soft_ipu.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 constexpr int width = 320, height = 240;
@@ -75,12 +76,12 @@ TEST_F(LowLightIpu, WhateverCallToTheHostFailsNothingStaysOpen) {
         ko_qv_ull* ull;
         if (!ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_IPU)) {
             const ko_qv_err status = compose(burst, ull);
-            EXPECT_EQ(pixels(*burst.out), status ? first : picture);
+            EXPECT_TRUE(same_samples(*burst.out, status ? first : picture));
             if (status) {
                 ++fallbacks;
                 EXPECT_EQ(status, KO_QV_ERR_GENERAL);
                 EXPECT_EQ(compose(burst, ull), 0);
-                EXPECT_EQ(pixels(*burst.out), picture);
+                EXPECT_TRUE(same_samples(*burst.out, picture));
             }
             expect_released(call, [&] { return ko_qv_ull_uninit(ull); });
         }
@@ -96,8 +97,8 @@ TEST_F(LowLightIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatte
     const std::vector<uint8_t> picture = pixels(*burst.out), second = pixels(burst.frames[1]);
     unit.run_late(true);
     ASSERT_EQ(compose(burst), 0);
-    EXPECT_EQ(pixels(*burst.out), picture);
-    EXPECT_EQ(pixels(burst.frames[1]), second);
+    EXPECT_TRUE(same_samples(*burst.out, picture));
+    EXPECT_TRUE(same_samples(burst.frames[1], second));
 }
 
 TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {
@@ -107,7 +108,7 @@ TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {
     const Burst five = noisy_burst({0, 3, -2, 1, 2});
     messages = "";
     ASSERT_EQ(compose(five), 0);
-    EXPECT_EQ(pixels(*five.out), picture);
+    EXPECT_TRUE(same_samples(*five.out, picture));
     EXPECT_NE(messages.find("Maximum number of input frames (3)"), std::string::npos) << messages;
 
     Burst far = noisy_burst({0, 60, -2}), without = noisy_burst({0, 60, -2});
@@ -115,7 +116,7 @@ TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {
     without.postviews.pop_back();
     ASSERT_EQ(compose(far), 0);
     ASSERT_EQ(compose(without), 0);
-    EXPECT_EQ(pixels(*far.out), pixels(*without.out));
+    EXPECT_TRUE(same_samples(*far.out, *without.out));
 }
 
 TEST_F(LowLightIpu, ProgramsAreLoadedOnceAndNeeded) {
@@ -132,7 +133,7 @@ TEST_F(LowLightIpu, ProgramsAreLoadedOnceAndNeeded) {
     ko_qv_ull* ull;
     ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_IPU), 0);
     EXPECT_EQ(compose(burst, ull), KO_QV_ERR_GENERAL);
-    EXPECT_EQ(pixels(*burst.out), pixels(burst.frames[0]));
+    EXPECT_TRUE(same_samples(*burst.out, burst.frames[0]));
     ko_qv_ull_uninit(ull);
 
     ko_qv_context* without;

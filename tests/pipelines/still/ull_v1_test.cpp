@@ -10,6 +10,7 @@
 #include "scenes/burst.h"
 #include "scenes/picture.h"
 #include "tests/support/qvf.h"
+#include "tests/support/same_samples.h"
 #include "tests/support/system_folder.h"
 
 namespace {
@@ -124,8 +125,8 @@ TEST_F(LowLight, AFailedStepLeavesTheFirstFrame) {
             return std::make_unique<Broken>(whole(frames), step);
         };
         EXPECT_EQ(compose(burst, broken), KO_QV_ERR_NOMEMORY) << step;
-        EXPECT_EQ(pixels(*burst.out), first) << step;
-        EXPECT_EQ(pixels(*burst.out_postview), pixels(burst.postviews[0])) << step;
+        EXPECT_TRUE(same_samples(*burst.out, first)) << step;
+        EXPECT_TRUE(same_samples(*burst.out_postview, burst.postviews[0])) << step;
     }
     EXPECT_EQ(composed(burst), expected);
 }
@@ -155,7 +156,7 @@ TEST_F(LowLight, WhatCannotBeComposedIsRefused) {
                                         &config),
                       KO_QV_ERR_ARGUMENT)
                 << c.name;
-            EXPECT_EQ(pixels(*burst.out), before) << c.name;
+            EXPECT_TRUE(same_samples(*burst.out, before)) << c.name;
         }
         ko_qv_ull_uninit(ull);
     }
@@ -225,16 +226,16 @@ TEST(LowLightSettings, TheModeTellsWhatFollowsTheBlend) {
     };
     for (const int mode : {0, 4}) {
         const Nv12Image picture = result(mode);
-        EXPECT_TRUE(picture.luma == blend.luma && picture.chroma == blend.chroma) << mode;
+        EXPECT_TRUE(same_samples(picture, blend)) << mode;
     }
     const Nv12Image filtered = result(1), enhanced = result(2), expected = still_life({200, 100}, 0.01f, 1);
     ko_qv_sce(s.sce, expected);
-    EXPECT_TRUE(enhanced.luma == expected.luma && enhanced.chroma == expected.chroma);
+    EXPECT_TRUE(same_samples(enhanced, expected));
     ko_qv_sce_ipu_ref(s.sce, blend, expected);
-    EXPECT_TRUE(result(3).luma == expected.luma);
+    EXPECT_TRUE(same_samples(result(3).luma, expected.luma));
     ko_qv_guided_filter_tiled(s.pf_luma, blend.luma, expected.luma);
-    EXPECT_TRUE(filtered.luma == expected.luma);
-    EXPECT_FALSE(filtered.chroma == blend.chroma);
+    EXPECT_TRUE(same_samples(filtered.luma, expected.luma));
+    EXPECT_FALSE(same_samples(filtered.chroma, blend.chroma));
 }
 
 struct LowLightDumps : LowLight {
