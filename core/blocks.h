@@ -23,7 +23,7 @@ enum class Arithmetic { single_precision, whole_numbers };
 void to_rgb(const YuvBlocks& from, Arithmetic arithmetic, RgbBlocks<uint8_t>& to);
 void to_yuv(const RgbBlocks<uint8_t>& from, Arithmetic arithmetic, YuvBlocks& to);
 
-// For the pixels of one channel
+// Looks up the pixels of one channel.
 template <class Table, class Code, class Value>
 void look_up(const Table& table, const Code (&codes)[4][blocks_at_once], Value (&values)[4][blocks_at_once]) {
     for (int pixel = 0; pixel < 4; ++pixel) look_up(table, codes[pixel], values[pixel], blocks_at_once);

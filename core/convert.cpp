@@ -9,7 +9,9 @@
 #include "zel/image/copy_convert/operations.h"
 
 static bool is_rgb(Layout layout) { return layout >= Layout::rgb; }
-static bool has_chroma_in_turns(Layout layout) { return layout == Layout::nv12 || layout == Layout::yuv422; }
+static bool has_interleaved_chroma(Layout layout) {
+    return layout == Layout::nv12 || layout == Layout::yuv422;
+}
 
 void copy(Plane<const uint8_t> src, Plane<uint8_t> dst) {
     if (src.data != dst.data) check(zelImgCopy_8u_c1(src.data, src.stride, dst.data, dst.stride, src.size()));
@@ -38,8 +40,8 @@ void join_rows(const uint8_t* u, const uint8_t* v, uint8_t* to, int width) {
     }
 }
 
-// U and V in turns, as if they were of one kind
-template <class Byte> Channel<Byte> chroma_in_turns(const View<Byte>& view) {
+// U and V stay interleaved, as if they were of one kind.
+template <class Byte> Channel<Byte> interleaved_chroma(const View<Byte>& view) {
     if (view.layout == Layout::nv12) return {view.planes[1], 1};
     const Plane<Byte>& packed = view.planes[0];
     return {{packed.data + 1, view.size.width, view.size.height, packed.stride}, 2};
@@ -72,8 +74,8 @@ static void convert_chroma(const View<const uint8_t>& src, const View<uint8_t>& 
     if (src.layout == Layout::grey) {
         for (const Plane<uint8_t>& plane : {dst.planes[1], dst.planes[2]})
             for (int y = 0; y < plane.height; ++y) memset(plane.row(y), 0, plane.width);
-    } else if (has_chroma_in_turns(src.layout) && has_chroma_in_turns(dst.layout)) {
-        copy(chroma_in_turns(src), chroma_in_turns(dst));
+    } else if (has_interleaved_chroma(src.layout) && has_interleaved_chroma(dst.layout)) {
+        copy(interleaved_chroma(src), interleaved_chroma(dst));
         // The last column of an odd number ends with half a pair: U, as its neighbour's.
         if (dst.layout == Layout::yuv422 && dst.size.width % 2)
             for (int y = 0; y < dst.size.height; ++y) {

@@ -42,7 +42,7 @@ struct Nv12Image {
     Image<uint8_t> luma, chroma;
 };
 
-// Of any layout
+// A picture of any layout that owns its planes.
 class Picture {
   public:
     Picture(Layout layout, ZelSize size, int sample_size = 1) : view_{layout, sample_size, size, {}} {

@@ -17,13 +17,13 @@ inline float ko_qv_map_clamped_log(float x0, float x1, float y0, float y1, float
     return std::pow(10.0f, ko_qv_map_clamped_linear(x0, x1, std::log10(y0), std::log10(y1), x));
 }
 
-// To the nearest number, halves to even, for 0 to 2^31
+// Rounds numbers from 0 to 2^31 to the nearest one, halves to even.
 inline int to_nearest_even(double value) {
     constexpr double bias = 6755399441055744.0;   // 1.5 * 2^52
     return static_cast<int>((value + bias) - bias);
 }
 
-// To a multiple
+// Rounds up to a multiple.
 template <class Int> constexpr Int round_up(Int value, int multiple) {
     return (value + multiple - 1) / multiple * multiple;
 }

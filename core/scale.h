@@ -12,7 +12,7 @@ void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpo
 void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInterpolation interpolation,
                         ZelBorderType border = zelBorderReplicate);
 
-// Of one layout, with samples of one byte and no alpha
+// Both pictures have the same layout, samples of one byte and no alpha.
 void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation);
 
 // The host's records are checked first. 0, or 1 on failure.

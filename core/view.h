@@ -22,7 +22,7 @@ template <class Sample> struct Plane {
 
 enum class Layout : uint8_t {
     grey,
-    nv12,     // Y, then U and V in turns. Colour has half the size here and in yuv420, rounded down.
+    nv12,     // Y, then U and V interleaved. Colour has half the size here and in yuv420, rounded down.
     yuv420,   // Y, U, V
     yuv444,   // Y, U, V of one size
     yuv422,   // Y0 U Y1 V
@@ -50,7 +50,7 @@ template <class Byte> struct View {
     }
 };
 
-// Luma, and at half its size (rounded down) colour: U and V in turns, so that a row has twice as many
+// Luma, and at half its size (rounded down) colour: U and V interleaved, so that a row has twice as many
 // samples.
 template <class Sample> struct Nv12 {
     Plane<Sample> luma, chroma;

@@ -55,7 +55,7 @@ enum {
  * Chroma of NV12 and 4:2:0 has width / 2 and height / 2 samples, rounded down. Where pixels share chroma,
  * both sides are at least 2. */
 typedef enum ko_frame_format {
-    ko_frame_format_nv12 = 0,   /* Y, then U and V in turns, all rows `stride` apart */
+    ko_frame_format_nv12 = 0,   /* Y, then U and V interleaved, all rows `stride` apart */
     ko_frame_format_yuv420 = 1, /* Y, U, V; chroma rows stride / 2 apart, V at 5 * stride * height / 4 */
     ko_frame_format_yuv444 = 2, /* Y, U, V */
     ko_frame_format_y8 = 3,     /* Y */

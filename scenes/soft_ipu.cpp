@@ -53,7 +53,7 @@ class Memory {
     Nv12<uint8_t> picture(uint32_t address, const IpuGeometry& g) const {
         return g.at(at(address, uint64_t{g.stride} * (g.rows() - 1) + g.width));
     }
-    // For programs that work without, as these do
+    // Programs may use this memory. These work without it.
     void offer(uint32_t address, uint64_t size) const {
         uint8_t* const block = at(address, size);
         if (spoils) std::memset(block, 0xA5, size);

@@ -21,6 +21,6 @@ inline double frame_of_short_exposure(int width) { return 1 + 60 / (0.12 * width
 // The sRGB curve as tone mapping, and exposure times of that ratio
 ko_vhdr_config srgb_video(float ratio);
 
-// As NV12 with 8 bits: a composed picture, and a long exposure alone at the brightness of composed ones
+// Both give NV12 with 8 bits. A long exposure alone gets the brightness of composed pictures.
 void show(const ko_frame& composed, const ko_frame& nv12);
 void show_long_exposure(const ko_frame& exposure, float ratio, const ko_frame& nv12);

@@ -31,7 +31,7 @@ struct ko_qv_opencl_handler {
     std::mutex profiled;
     std::vector<ProfiledRun> runs;   // since the last wait
 
-    // For programs that are built from here on
+    // Programs that are built from here on are of this kind.
     ProgramKind program_kind = ProgramKind::embedded;
     int samples_at_once;     // that a work item computes: 64 on a processor, 1 on a GPU
     bool double_precision;   // `Real` is double, else float

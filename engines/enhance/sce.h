@@ -16,7 +16,7 @@ struct ToneCurve {
     std::array<int16_t, 256> gain;   // of detail, in 4096ths
 };
 
-// In place
+// Enhances the picture in place.
 void ko_qv_sce(const ko_qv_sce_settings& settings, Nv12<uint8_t> picture);
 
 // One row of colours, whose luma went from `before` to `after`

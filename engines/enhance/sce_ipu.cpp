@@ -61,7 +61,7 @@ template <class To, class From> Grid<To> box_filter_isp(const Grid<From>& from, 
     return means;
 }
 
-// At each sample, the line a * sample / 4096 + b
+// Each sample has a line of its own: a * sample / 4096 + b.
 struct EdgeAwareLines {
     Grid<uint16_t> a, b;
 };

@@ -17,7 +17,7 @@ struct DeghostSettings {
         int slope() const;                          // of the weights between them, in 128ths
         std::array<uint8_t, 256> weights() const;   // of differences
     } luma, chroma;
-    // Of ghost maps, in sixteenths
+    // Gains of ghost maps count in sixteenths.
     uint8_t luma_erosion_gain, chroma_erosion_gain;
     uint8_t luma_dilation_gain = 150, chroma_dilation_gain = 150;
     uint8_t range_low, range_high;   // levels of the reference that can be compared, in every channel
@@ -26,7 +26,7 @@ struct DeghostSettings {
     int top_ramp_length;             // levels at the top whose matches lead to a common white
 };
 
-// For the channels red, green and blue. 28 bits
+// One distribution each for red, green and blue, with 28 bits.
 using RgbDistributions = std::array<Distribution, 3>;
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture);
 

@@ -94,7 +94,7 @@ Image<uint16_t> ghost_map(Blocks first_weights, double ratio, const MfnrSettings
         [&](int sum) { return box_mean(sum, 1.0 / (side * side)); });
 }
 
-// With the margin that enlarge_row reads
+// The grid has the margin that enlarge_row reads.
 Grid<uint16_t> grid_of(Blocks blocks) {
     Grid<uint16_t> grid(blocks.size(), 1);
     grid.samples = ko_qv_get_roi<uint16_t>(blocks, widened({0, 0, blocks.width, blocks.height}, 1));

@@ -4,7 +4,7 @@
 
 #include "engines/registration/fit.h"
 
-// For a bracket, whose pictures were given equal distributions of brightness: what to find out about each one
+// What to find out about a picture of a bracket. All were given equal distributions of brightness.
 struct ko_qv_align_params {
     bool is_reference = false;   // it didn't move
     bool estimate = false;

@@ -9,9 +9,9 @@ using Motion = zel::Transform;
 inline constexpr Motion no_motion{{1, 0, 0, 0, 1, 0, 0, 0, 1}};
 inline bool ko_qv_motion_matrix_is_identity(const Motion& m) { return std::equal(m.c, m.c + 9, no_motion.c); }
 
-// Between planes whose pictures begin at `from` and `to` instead of 0, 0
+// The motion between planes whose pictures begin at `from` and `to` instead of 0, 0.
 Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to);
-// For pictures of another size, such as postviews; and for planes of half the size, as chroma's
+// The motion of the same picture at another size, such as a postview's or that of chroma.
 Motion at_scale(const Motion& motion, double x, double y);
 inline Motion at_half_size(const Motion& motion) { return at_scale(motion, 0.5, 0.5); }
 

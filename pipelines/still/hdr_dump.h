@@ -23,7 +23,7 @@ enum HdrDump : uint32_t {
 };
 inline bool is_on(HdrDump dump) { return ko_qv_log_get_dump_mask() & dump; }
 
-// Numbered from _01 on
+// The files are numbered from _01 on.
 void log_pictures(const char* name, std::span<const Frame> pictures);
 
 // The pyramids that the outer exposures are aligned by, each followed by that of the middle one

@@ -8,7 +8,7 @@ class HdrReference : public HdrCpu {
   public:
     HdrReference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit,
                  const Bracket& frames, Nv12<uint8_t> picture);
-    // Of the whole frames
+    // Whole frames are counted, not postviews.
     std::array<Histogram, 3> statistics(const Bracket&) override { return luma_histograms(frames_); }
     std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override;
 

@@ -70,7 +70,7 @@ static void post_filter(const UllV1Settings& s, Nv12<uint8_t> picture) {
 
 static void enhance(const UllV1Settings& s, Nv12<uint8_t> picture) { ko_qv_sce(s.sce, picture); }
 
-// In the whole numbers of the image-processing unit
+// Enhances in the whole numbers of the image-processing unit.
 static void enhance_as_unit(const UllV1Settings& s, Nv12<uint8_t> picture) {
     const Nv12Image before(picture.luma.size());
     copy(picture, before);

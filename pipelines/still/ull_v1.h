@@ -22,7 +22,7 @@ struct UllV1Settings {
 // `frames` is how many are blended.
 UllV1Settings ko_qv_set_algo_params(const UllTuning& tuning, const ko_qv_ull_runtime_config& config,
                                     size_t frames);
-// In place
+// Does in place what `sce_mode` asks for.
 void ko_qv_ull_v1_sce_stage(const UllV1Settings& settings, Nv12<uint8_t> picture);
 
 // One picture in the making, as in hdr_target.h

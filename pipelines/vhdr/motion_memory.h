@@ -14,7 +14,7 @@ struct Face {
     int left, top, right, bottom;   // in pixels, the last ones included
 };
 
-// Those that have a vote: all but the outermost ones
+// Calls `body` for the blocks that have a vote: all but the outermost ones.
 template <class Body> void for_inner_blocks(ZelSize blocks, const Body& body) {
     for (int y = 1; y < blocks.height - 1; ++y)
         for (int x = 1; x < blocks.width - 1; ++x) body(x, y);

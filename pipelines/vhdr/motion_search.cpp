@@ -8,7 +8,7 @@ std::vector<BlockVector> predicted(const std::vector<BlockVector>& coarser, ZelS
         return coarser[std::clamp(row, 0, coarser_blocks.height - 1) * coarser_blocks.width +
                        std::clamp(column, 0, coarser_blocks.width - 1)];
     };
-    // Bilinear, for twice the size
+    // Vectors are interpolated bilinearly, and doubled with the size.
     const auto between = [](int nearest, int beside, int above_or_below, int farthest) {
         return static_cast<int16_t>(rounded<3>(9 * nearest + 3 * beside + 3 * above_or_below + farthest));
     };

@@ -15,7 +15,7 @@ class MotionSearch {
     HalfPixels last_{};
 };
 
-// For each block of a level, where the blocks of the next coarser one lead
+// Predicts each block of a level from the blocks of the next coarser one.
 std::vector<BlockVector> predicted(const std::vector<BlockVector>& coarser, ZelSize coarser_blocks,
                                    ZelSize blocks);
 // Vectors that strayed too far from their prediction return to it.

@@ -51,7 +51,7 @@ template <class At> float filtered(const At& at, int i) {
     return sum;
 }
 
-// All motions up to 250 pixels in one direction
+// Counts motions of up to 250 pixels in one direction.
 struct Histogram1D {
     static constexpr int rest = 504, size = 2 * rest + 1;
     std::array<float, size> votes{};
@@ -76,7 +76,7 @@ struct Histogram1D {
     }
 };
 
-// Small motions in both directions
+// Counts small motions in both directions.
 struct Histogram2D {
     static constexpr int rest = 16, size = 2 * rest + 1;
     std::array<std::array<float, size>, size> votes{};   // rows of equal motion down

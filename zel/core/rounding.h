@@ -30,7 +30,7 @@ inline f64 scale_factor(int scale) {
     return factor;
 }
 
-// Within the range of an int
+// These three round values within the range of an int.
 struct TowardZero {
     int operator()(f64 value) const { return static_cast<int>(value); }
 };
@@ -43,7 +43,7 @@ struct HalfAway {
     int operator()(f64 value) const { return static_cast<int>(value + __builtin_copysign(0.5, value)); }
 };
 
-// Within 22 bits
+// Rounds values of up to 22 bits.
 inline int nearest_even(f32 value) { return static_cast<int>((value + 12582912.f) - 12582912.f); }
 
 // Calls `body` with the rounding that a mode asks for.
@@ -62,7 +62,7 @@ struct NanBySign {
     f64 operator()(f64 nan) const { return __builtin_copysign(1, nan) < 0 ? negative : positive; }
 };
 
-// Times the factor, rounded once, saturated
+// Samples are multiplied by the factor, rounded once and saturated.
 template <class S, class D, class Round, class Nan>
 [[gnu::noinline]] void convert_scaled_row(const S* src, D* dst, int64_t count, f64 factor, Round round,
                                           Nan if_nan) {

@@ -190,7 +190,7 @@ template <class T, class W> void store_narrowed(T* p, Vec<W> first, Vec<W> secon
     store(p, narrow<T>(first, second));
 }
 
-// The samples of a and b in turns, in the order of widen.
+// The interleaved samples of a and b, in the order of widen.
 inline Wide<s16> interleaved(Vec<s16> a, Vec<s16> b) {
     return {Vec<s16>(ZEL_MM(unpacklo_epi16)(Integers(a), Integers(b))),
             Vec<s16>(ZEL_MM(unpackhi_epi16)(Integers(a), Integers(b)))};

@@ -120,7 +120,7 @@ template <class Sample> static ZelStatus box(const Sample* src, int src_step, Sa
     if ((sides & all_sides) != all_sides && type != zelBorderConstant && type != zelBorderReplicate)
         return zelStsBorderErr;
 
-    // Of the samples around the region, those that are in memory
+    // Only those samples around the region that are in memory can be read.
     const s64 left = (mask.width - 1) / 2, above = (mask.height - 1) / 2;
     const auto readable = [&](u32 side, s64 samples) { return sides & side ? samples : 0; };
     const s64 on_left = readable(zelBorderInMemoryLeft, left), on_top = readable(zelBorderInMemoryTop, above);

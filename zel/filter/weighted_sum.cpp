@@ -15,7 +15,7 @@ static Vec<s16> scaled(Wide<s32> sums, Vec<f32> factor) {
         Wide<s32>{rounded(to_float(sums.low) * factor), rounded(to_float(sums.high) * factor)});
 }
 
-// As many neighbouring results as a vector holds
+// Gives as many neighbouring results as a vector holds.
 static Vec<s16> results(const s16* src, const ZelTapPair* pairs, s64 count, f32 factor) {
     Wide<s32> sums{0, 0};
     for (const ZelTapPair* pair = pairs; pair < pairs + count; ++pair)

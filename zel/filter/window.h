@@ -24,7 +24,7 @@ template <class Value> struct Tap {
     Value value;
 };
 
-// In the order in which the samples lie
+// The taps of a window are in the order in which the samples lie.
 template <class Value> struct Window {
     explicit Window(int64_t size) : taps(new (std::nothrow) Tap<Value>[size]), count(size) {}
     Window(const Value* kernel, ZelSize size, ZelPoint anchor, int64_t step, int64_t pixel_bytes)
@@ -42,7 +42,7 @@ template <class Value> struct Window {
     Tap<Value>* begin() const { return taps.get(); }
     Tap<Value>* end() const { return begin() + count; }
 
-    // At the sample in the place of the result
+    // `at` is the sample in the place of the result.
     template <class Sum, class Sample> Sum sum(const Sample* at) const {
         Sum sum = 0;
         for (const auto& [offset, value] : *this) sum += static_cast<Sum>(*byte_offset(at, offset)) * value;
@@ -61,7 +61,7 @@ template <class Sample, class Value> Sample to_sample(Value value) {
         return static_cast<Sample>(std::nearbyint(std::clamp<Value>(value, Limits::min(), Limits::max())));
 }
 
-// To the nearest number, halves to even, and saturated, whatever rounding the caller has set
+// Rounds to the nearest number, halves to even, and saturates, whatever rounding the caller has set.
 template <class Sample> Sample quotient(int64_t sum, int64_t divisor) {
     using Limits = std::numeric_limits<Sample>;
     int64_t whole = sum / divisor;

@@ -52,7 +52,7 @@ void look_up_pixels(ZelPixel pixel, Samples<const T> src, Samples<T> dst, ZelSiz
     map_pixels(pixel, src, dst, roi, [&](T sample, int c) { return tables[c * entries + sample - lowest]; });
 }
 
-// To the left where a count is positive, to the right, rounding down, where it is negative
+// Positive counts shift to the left, negative ones to the right, rounding down.
 template <class T>
 void shift_pixels(ZelPixel pixel, Samples<const T> src, Samples<T> dst, ZelSize roi, const int* counts) {
     map_pixels(pixel, src, dst, roi, [&](T sample, int c) {
@@ -71,7 +71,7 @@ template <class T> void copy_pixels(ZelPixel pixel, Samples<const T> src, int sr
                 std::copy_n(src.row(y) + x * src_distance, pixel.written, dst.row(y) + x * pixel.channels);
 }
 
-// With a border of one colour around it: `top` rows above, `left` columns beside it, and the rest of dst_size
+// The border has one colour: `top` rows above, `left` columns beside the source, and the rest of dst_size.
 template <class T> void copy_const_border(ZelPixel pixel, Samples<const T> src, ZelSize src_size,
                                           Samples<T> dst, ZelSize dst_size, int top, int left,
                                           const T* value) {

@@ -9,7 +9,7 @@
 
 using namespace zel;
 
-// Of the square matrix that some columns, a bit for each, of the given rows make
+// The square matrix consists of those columns of the given rows whose bits are set.
 static double determinant(const double* const* rows, unsigned columns) {
     if (!columns) return 1;
     double sum = 0, sign = 1;

@@ -24,7 +24,7 @@ static int64_t mirrored(int64_t i, int64_t size) {
     return std::min(i, period - i);
 }
 
-// Between two of the samples that at(i) gives
+// Interpolates between two of the samples that at(i) gives.
 template <class At> static int32_t interpolated(const At& at, int64_t size, float position) {
     const int64_t i = static_cast<int64_t>(position);
     if (i + 1 >= size) return at(size - 1);

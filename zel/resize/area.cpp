@@ -10,7 +10,7 @@ template <class Sample> static void add_row(const Sample* src, f32 weight, f32* 
         sums[i] = static_cast<f32>(fused({static_cast<Number>(src[i]), weight}, sums[i]));
 }
 
-// For any ratio
+// This sum serves any ratio.
 template <class Terms> static Number scaled_sum(const Terms& p, int taps, bool rows_too, f32 factor) {
     if constexpr (level == zelCpuLevelPortable) {
         Number sum = 0;

@@ -23,7 +23,7 @@ using ZelResizeCubicInit = ZelStatus(ZelSize src, ZelSize dst, float b, float c,
                                      uint8_t* init_buffer);
 ZelResizeCubicInit zelImgResizeCubicInit_8u, zelImgResizeCubicInit_16u;
 
-// With 2 or 3 lobes
+// Lanczos windows have 2 or 3 lobes.
 using ZelResizeLanczosInit = ZelStatus(ZelSize src, ZelSize dst, int lobes, ZelResizeSpec* spec,
                                        uint8_t* init_buffer);
 ZelResizeLanczosInit zelImgResizeLanczosInit_8u, zelImgResizeLanczosInit_16u;

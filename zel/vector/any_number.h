@@ -124,7 +124,7 @@ template <class A, class B> auto dot_product(const A* a, const B* b, int len) {
 struct Norms {
     Wide largest, sum, squares;   // of the absolute values
 };
-// Of a vector or, with `other`, of its differences from that
+// The norms of a vector or, with `other`, of its differences from that.
 template <class T> Norms norms(const T* src, int len, const T* other = nullptr) {
     Norms result{};
     for (int i = 0; i < len; ++i) {

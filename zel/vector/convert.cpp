@@ -12,7 +12,7 @@ ZelStatus zelVecConvert_32s64f(const int32_t* src, double* dst, int len) {
 }
 
 constexpr f64 least = lowest<s32>, most = highest<s32>;
-// By processor level, for zelRoundZero and zelRoundNearestEven
+// What NaNs become at each processor level with zelRoundZero and zelRoundNearestEven.
 constexpr NanBySign nan_from_double[] = {{least, least}, {0, 0},         {0, 0},        {0, 0},
                                          {0, 0},         {least, least}, {least, least}};
 constexpr NanBySign nan_from_float[] = {{least, least}, {0, 0}, {0, least},   {0, least},

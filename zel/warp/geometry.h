@@ -54,7 +54,7 @@ struct RowTransform {
 struct Span {
     int first, last;
 };
-// Those whose pixels lie inside a convex quadrangle
+// The columns whose pixels lie inside a convex quadrangle.
 Span span_of(const Quad& quad, int row, int first_column, int last_column);
 // Those that a transform takes into a region. The horizon may part them: `side` is 1 before it and -1 behind.
 Span span_into(Bounds region, const RowTransform& transform, int side, Span columns);

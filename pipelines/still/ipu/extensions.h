@@ -2,7 +2,7 @@
 #pragma once
 #include "pipelines/still/ipu/parameters.h"
 
-// All of them
+// Loads all of them.
 struct IpuExtensions {
     explicit IpuExtensions(const ko_qv_context* context)
         : warping(context, IpuProgramId::lasting_warping), blend(context), enhancement(context) {}

@@ -7,7 +7,7 @@ IpuSource::IpuSource(const ko_qv_context* context, const Frame& frame) {
     if (frame.luma.stride == stride && frame.chroma.stride == stride &&
         frame.chroma.data == frame.luma.row(frame.luma.height) &&
         reinterpret_cast<uintptr_t>(data) % 64 == 0) {
-        // Without what follows the last pixel, which may not be the host's
+        // What follows the last pixel may not be the host's, and isn't mapped.
         mapping_ = {context, data, stride * (geometry.rows() - 1) + geometry.width};
     } else {
         copy_.emplace(context, geometry);

@@ -15,7 +15,7 @@ Image<uint8_t> noise(ZelSize size) {
     return picture_of<uint8_t>(size, [&](int x, int y) { return x * 3 + y + random() % 40; });
 }
 
-// At full size, sample by sample
+// The filter's definition at full size, sample by sample.
 uint8_t filtered(Plane<const uint8_t> p, const GuidedFilterParams& f, int x, int y) {
     const int area = (2 * f.radius + 1) * (2 * f.radius + 1);
     const auto mean = [&](int cx, int cy, const auto& value) {

@@ -16,7 +16,7 @@ struct LowLightIpu : testing::Test {
     LowLightIpu() { ko_qv_init(&context, unit.functions(), &host, unit.memory()); }
     ~LowLightIpu() { ko_qv_uninit(context); }
 
-    // With the programs loaded for it alone
+    // Composes with the programs loaded for this picture alone.
     ko_qv_err compose(const Burst& burst) {
         EXPECT_EQ(ko_qv_load_extensions(context), 0);
         ko_qv_ull* ull;

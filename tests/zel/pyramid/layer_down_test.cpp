@@ -11,7 +11,7 @@ namespace {
 using Taps = std::vector<int16_t>;
 using Pixels = std::vector<uint8_t>;
 
-// Without a byte to spare on either side
+// Reduces without a byte to spare on either side.
 Pixels reduced(const Pixels& src, ZelSize src_size, float rate, const Taps& kernel,
                ZelStatus created = zelStsNoErr) {
     ZelPyramidLayerDownState* state;

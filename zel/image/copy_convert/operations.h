@@ -21,7 +21,7 @@ template <class Sample> using Border = ZelStatus(const Sample* src, int src_step
 Border<uint8_t> zelImgCopyReplicateBorder_8u_c1;
 Border<uint16_t> zelImgCopyReplicateBorder_16u_c1;
 Border<int16_t> zelImgCopyReplicateBorder_16s_c1;
-// Never in place
+// Borders of one value are never added in place.
 template <class Sample> using ConstBorder = ZelStatus(const Sample* src, int src_step, ZelSize src_size,
                                                       Sample* dst, int dst_step, ZelSize dst_size, int top,
                                                       int left, Sample value);
@@ -44,7 +44,7 @@ ZEL_OPERATION(zelImgYuv422ToYuv420_8u_c2p2,
               ZelStatus(const uint8_t* src, int src_step, uint8_t* luma, int luma_step, uint8_t* chroma,
                         int chroma_step, ZelSize roi));
 
-// To another type, saturated
+// Samples are saturated to the other type.
 template <class Source, class Destination> using Convert = OneSource<Source, Destination>;
 ZEL_OPERATION(zelImgConvert_8u16u_c1, Convert<uint8_t, uint16_t>);
 ZEL_OPERATION(zelImgConvert_8u16s_c1, Convert<uint8_t, int16_t>);

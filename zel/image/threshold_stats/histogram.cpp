@@ -12,7 +12,7 @@ struct ZelHistogramSpec {
     ZelDataType type;
     int32_t channels, level_counts[4];
 
-    // Behind this record, channel after channel: floats for zelDataType32f, else integers
+    // Levels follow this record, channel after channel: floats for zelDataType32f, else integers.
     template <class Level> Level* levels() { return reinterpret_cast<Level*>(this + 1); }
     template <class Level> const Level* levels() const { return reinterpret_cast<const Level*>(this + 1); }
 };
