@@ -11,8 +11,8 @@
  * Pointers are null only where it says so. What a host passes stays its own: frames, tuning and
  * configurations are read during the call alone, the three interfaces given to ko_qv_init until ko_qv_uninit.
  *
- * The library keeps memory from one picture for the next: after several pictures of 13 megapixels it holds 2 to 8 bytes
- * a pixel more than after the first, with small pictures up to 18.
+ * The library keeps memory from one picture for the next: after several pictures of 13 megapixels it holds 2
+ * to 8 bytes a pixel more than after the first, with small pictures up to 18.
  *
  * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
  * time, several handles by several threads. */
@@ -218,8 +218,9 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
  *
  * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
  * frames as far as they agree and always enhances contrast and detail. It uses the first 8 frames, on the IPU
- * the first 3, and its output may be the first frame. The IPU needs load_extensions below. Version 2, KO_QV_TARGET_REFERENCE_V2, also removes noise within the picture, and shows more of the
- * first frame the lower the gain. */
+ * the first 3, and its output may be the first frame. The IPU needs load_extensions below. Version 2,
+ * KO_QV_TARGET_REFERENCE_V2, also removes noise within the picture, and shows more of the first frame the
+ * lower the gain. */
 typedef struct ko_qv_ull ko_qv_ull;
 /* Version 2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {

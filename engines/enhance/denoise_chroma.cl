@@ -21,7 +21,8 @@ static inline void reduce(global const uint8_t* from, DevicePlane source, int fa
         else
             for (int i = 0; i < columns * channels; ++i)
                 sums[i] += row[clamp(left + i / channels, 0, source.width / channels - 1) * channels +
-                               i % channels] * weight;
+                               i % channels] *
+                           weight;
     }
     const int count = min(samples_at_once, width - first);
     for (int channel = 0; channel < channels; ++channel) {
@@ -41,7 +42,8 @@ static inline void reduce(global const uint8_t* from, DevicePlane source, int fa
 kernel void reduce_luma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane small) {
     reduce(from, source, 4, 1, to, small, small.height / 3);
 }
-kernel void reduce_chroma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane small) {
+kernel void reduce_chroma(global const uint8_t* from, DevicePlane source, global float* to,
+                          DevicePlane small) {
     const int height = small.height / 3;
     reduce(from, source, 2, 2, to + height * small.stride, small, height);
 }
@@ -85,7 +87,8 @@ kernel void enlarge(global const float* planes, DevicePlane small, global uint8_
         for (int x = 0; x < samples_at_once; ++x)
             for (int second = 0; second < 2; ++second) {
                 float sum = 0;
-                for (int tap = 0; tap < 4; ++tap) sum += enlarging_weight(tap, second) * sums[x + second + tap];
+                for (int tap = 0; tap < 4; ++tap)
+                    sum += enlarging_weight(tap, second) * sums[x + second + tap];
                 enlarged[4 * x + 2 * second + channel] = round_to_byte(sum);
             }
     }

@@ -5,9 +5,11 @@ static inline float noise_at(global const float* variance, DevicePlane blocks, f
     const int left = max(column / noise_block - 1, 0), right = min(column / noise_block, blocks.width - 1),
               top = max(row / noise_block - 1, 0), bottom = min(row / noise_block, blocks.height - 1);
     const float before = noise_between(variance[place(blocks, left, top)],
-                                       variance[place(blocks, left, bottom)], row) * (boost * luma_white),
+                                       variance[place(blocks, left, bottom)], row) *
+                         (boost * luma_white),
                 after = noise_between(variance[place(blocks, right, top)],
-                                      variance[place(blocks, right, bottom)], row) * (boost * luma_white);
+                                      variance[place(blocks, right, bottom)], row) *
+                        (boost * luma_white);
     return noise_between(before, after, column);
 }
 
@@ -29,7 +31,8 @@ kernel void denoise_luma(global const uint8_t* from, DevicePlane source, global 
                 rows[i][x] = packed(row[clamp(left + x, 0, source.width - 1)]);
     }
     float noise[samples_at_once];
-    for (int i = 0; i < samples_at_once; ++i) noise[i] = noise_at(variance, blocks, strengths.noise_boost, first + i, y);
+    for (int i = 0; i < samples_at_once; ++i)
+        noise[i] = noise_at(variance, blocks, strengths.noise_boost, first + i, y);
     uint8_t denoised[samples_at_once];
     denoise_luma_row(rows, noise, strengths, denoised);
     const int count = min(samples_at_once, destination.width - first);

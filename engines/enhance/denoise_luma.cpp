@@ -34,8 +34,8 @@ struct Tile {
 // The noise at each pixel of a row, half a block early: from the centre of one block to that of the next
 void find_noise(Plane<const float> variance, int first_column, int y, float boost, float* noise) {
     const int position = y + noise_block / 2;
-    const float *const above = variance.nearest_row(position / noise_block - 1),
-                       *const below = variance.nearest_row(position / noise_block);
+    const float* const above = variance.nearest_row(position / noise_block - 1);
+    const float* const below = variance.nearest_row(position / noise_block);
     const auto at = [&](int x) {
         const int column = std::clamp(x, 0, variance.width - 1);
         return noise_between(above[column], below[column], position) * (boost * luma_white);
@@ -46,8 +46,8 @@ void find_noise(Plane<const float> variance, int first_column, int y, float boos
     }
 }
 
-ALSO_FOR_AVX2 void denoise_row(const LumaRow* around, const float* noise, const DenoiseLumaStrengths& strengths,
-                               uint8_t* out) {
+ALSO_FOR_AVX2 void denoise_row(const LumaRow* around, const float* noise,
+                               const DenoiseLumaStrengths& strengths, uint8_t* out) {
     denoise_luma_row(around, noise, strengths, out);
 }
 }

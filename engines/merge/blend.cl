@@ -37,8 +37,8 @@ static inline void find_weights(global const uint8_t* map, DevicePlane blocks, i
         const int16_t before = weight_between(above[left], below[left], part),
                       after = weight_between(above[right], below[right], part);
         for (int k = 0; k < together; ++k)
-            weights[i + k] = weight_between(
-                before, after, part_of_way((position + k) % blend_block / channels, per_block));
+            weights[i + k] = weight_between(before, after,
+                                            part_of_way((position + k) % blend_block / channels, per_block));
     }
 }
 

@@ -175,7 +175,8 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     std::vector<Blocks> blocks;
     for (const Frame& frame : frames) {
         blocks.emplace_back(variance.size());
-        parallel_for(variance.height, [&](int row) { may_throw(find_block_luma)(frame.luma, row, blocks.back()); });
+        parallel_for(variance.height,
+                     [&](int row) { may_throw(find_block_luma)(frame.luma, row, blocks.back()); });
     }
     const std::vector<BlockMap> weights =
         blend_weights(std::vector<Plane<float>>(blocks.begin(), blocks.end()), settings, variance);
@@ -190,8 +191,8 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
                 others.push_back({(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
                                   weights[i]->nearest_row(below)});
             may_throw(blend_row)((frames[0].*plane).row(y), 256 * weight_one(frames.size()), others,
-                      part_of_way(row % rows_per_block, rows_per_block), channels, variance.width, to.row(y),
-                      to.width);
+                                 part_of_way(row % rows_per_block, rows_per_block), channels, variance.width,
+                                 to.row(y), to.width);
         });
     };
     blend_rows(&Nv12<const uint8_t>::luma, 1, out.luma);

@@ -23,23 +23,23 @@ void BlendCl::run(const DeviceNv12<const uint8_t>& base, const DeviceNv12<uint8_
     // There are so few blocks that the processor is done before a device has started on them.
     std::vector<MappedPlane<float>> seen;
     for (const DeviceImage<float>& plane : luma) seen.push_back(plane.map<float>());
-    const std::vector<Image<uint8_t>> found = blend_weights(std::vector<Plane<float>>(seen.begin(), seen.end()),
-                                                            settings, variance.map<float>());
+    const std::vector<Image<uint8_t>> found =
+        blend_weights(std::vector<Plane<float>>(seen.begin(), seen.end()), settings, variance.map<float>());
     const DeviceImage<uint8_t> weights[] = {{device_, blocks}, {device_, blocks}};
     auto next = found.begin();
     for (int i = 0; i < 2; ++i) {
         const auto to = weights[i].map<uint8_t>();
-        if (usable[i]) copy(*next++, to);
+        if (usable[i])
+            copy(*next++, to);
         else
             for (int y = 0; y < to.height; ++y) std::fill_n(to.row(y), to.width, 0);
     }
 
     const int base_weight = 256 * weight_one(luma.size());
-    const auto run = [&](auto plane, int channels) {
-        const auto& to = plane(out);
-        blend_.run(to.size(), plane(base), plane(others[0]), plane(others[1]), weights[0], weights[1],
-                   base_weight, channels, to);
+    const auto run = [&](const auto& plane, const auto& first, const auto& second, const auto& to,
+                         int channels) {
+        blend_.run(to.size(), plane, first, second, weights[0], weights[1], base_weight, channels, to);
     };
-    run([](const auto& frame) -> const auto& { return frame.luma; }, 1);
-    run([](const auto& frame) -> const auto& { return frame.chroma; }, 2);
+    run(base.luma, others[0].luma, others[1].luma, out.luma, 1);
+    run(base.chroma, others[0].chroma, others[1].chroma, out.chroma, 2);
 }

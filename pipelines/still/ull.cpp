@@ -38,7 +38,8 @@ static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_da
     if (target == KO_QV_TARGET_REFERENCE_V2 || target == KO_QV_TARGET_GPU_V2) {
         const UllTuning tuning = ull_v2_tuning_from(container);
         if (!tuning.level) return nullptr;
-        return std::make_unique<UllV2>(target == KO_QV_TARGET_GPU_V2 ? ull_opencl(*context) : ull_cpu(), tuning);
+        return std::make_unique<UllV2>(target == KO_QV_TARGET_GPU_V2 ? ull_opencl(*context) : ull_cpu(),
+                                       tuning);
     }
     require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU, "Target not supported.");
     const UllTuning tuning = ull_v1_tuning_from(container);

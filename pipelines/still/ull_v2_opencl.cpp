@@ -96,8 +96,9 @@ class UllOpencl : public UllComposition {
 }
 
 UllTarget ull_opencl(ko_qv_opencl_handler& device) {
-    return [engines = std::make_shared<Engines>(device)](std::span<const Frame> frames, Nv12<uint8_t> picture) {
-        require(frames.size() == 3, "ULLv2 GPU implementation supports only 3 input frames.");
-        return std::make_unique<UllOpencl>(*engines, frames, picture);
-    };
+    return
+        [engines = std::make_shared<Engines>(device)](std::span<const Frame> frames, Nv12<uint8_t> picture) {
+            require(frames.size() == 3, "ULLv2 GPU implementation supports only 3 input frames.");
+            return std::make_unique<UllOpencl>(*engines, frames, picture);
+        };
 }

@@ -2,24 +2,25 @@
 
 CONSTANT_INT(group_size, 32);   // one work item for each column of positions, and one more
 
-static inline void copy_part(global const uint8_t* samples, DevicePlane plane, int left, int top, int width, int height,
-                             local uint8_t* to) {
+static inline void copy_part(global const uint8_t* samples, DevicePlane plane, int left, int top, int width,
+                             int height, local uint8_t* to) {
     for (int i = get_local_id(0); i < width * height; i += group_size)
         to[i] = samples[place(plane, clamp(left + i % width, 0, plane.width - 1),
                               clamp(top + i / width, 0, plane.height - 1))];
 }
 
 // A group for each block
-kernel void blocks_found(global const uint8_t* samples, DevicePlane plane, global const uint8_t* other_samples,
-                         DevicePlane other, global const BlockVector* predictions, global BlockVector* found) {
+kernel void blocks_found(global const uint8_t* samples, DevicePlane plane,
+                         global const uint8_t* other_samples, DevicePlane other,
+                         global const BlockVector* predictions, global BlockVector* found) {
     local uint8_t block[block_samples], vicinity[vicinity_width * vicinity_height];
     local uint64_t ranks[group_size];
     local int differences[8];
     const int item = get_local_id(0), x = get_group_id(0), y = get_group_id(1), i = y * get_num_groups(0) + x;
     const int dx = whole_sample(predictions[i].x), dy = whole_sample(predictions[i].y);
     copy_part(samples, plane, x * block_side, y * block_side, block_side, block_side, block);
-    copy_part(other_samples, other, x * block_side + dx - reach_across - 1, y * block_side + dy - reach_down - 1,
-              vicinity_width, vicinity_height, vicinity);
+    copy_part(other_samples, other, x * block_side + dx - reach_across - 1,
+              y * block_side + dy - reach_down - 1, vicinity_width, vicinity_height, vicinity);
     barrier(CLK_LOCAL_MEM_FENCE);
 
     if (item < columns_tried) ranks[item] = best_in_column(block, vicinity, item);

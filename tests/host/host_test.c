@@ -26,7 +26,7 @@ static void read_file(const char* name) {
     if (file) fclose(file);
 }
 
-/* Starts and stops the library under a configuration; a missing one is null. In between, a call is refused. */
+/* Starts and stops the library under a configuration, null for none. In between, a call is refused. */
 static int starts(const char* configuration, const char* log) {
     ko_qv_env env = {receive, receive, receive};
     ko_qv_context* context = NULL;

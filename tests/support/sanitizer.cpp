@@ -1,5 +1,5 @@
-// PoCL, the OpenCL device of the tests, has its own stack for signals, and threads that live until the process
-// ends. The search for leaks crashes on these, so it is left to the tests without a device.
+// PoCL, the OpenCL device of the tests, has its own stack for signals, and threads that live until the
+// process ends. The search for leaks crashes on these, so it is left to the tests without a device.
 #include <dlfcn.h>
 
 #pragma GCC visibility push(default)

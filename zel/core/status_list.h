@@ -1,5 +1,6 @@
 // Every status: its code, its name and what it says. Define ZEL_STATUS(code, name, text) for those whose text
-// begins with the name, ZEL_STATUS_BARE for the three that stand alone, and include this file, which undefines both.
+// begins with the name, ZEL_STATUS_BARE for the three that stand alone, and include this file, which
+// undefines both.
 // clang-format off
 ZEL_STATUS(-9999, zelStsNotSupportedModeErr, "The requested mode is currently not supported.")
 ZEL_STATUS(-225, zelStsBorderErr, "Illegal value for border type.")

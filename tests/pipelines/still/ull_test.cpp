@@ -255,8 +255,8 @@ TEST_F(Ull, OpenclGivesTheBytesOfTheProcessor) {
 }
 
 TEST_F(Ull, OtherTargetsAreRefused) {
-    const std::pair<int, int> cases[] = {{1, 16}, {2, 32}, {4, 32},
-                                         {7, 16}, {-1, 16}};   // the first without a unit
+    // Target 1 would be known if there were an image-processing unit.
+    const std::pair<int, int> cases[] = {{1, 16}, {2, 32}, {4, 32}, {7, 16}, {-1, 16}};
     for (const auto& [target, status] : cases) {
         ko_qv_ull* ull = reinterpret_cast<ko_qv_ull*>(1);
         EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, target), status) << target;
