@@ -6,7 +6,7 @@ DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, cl_mem_flags flags, con
       memory_(opencl().clCreateBuffer(device.context.get(), flags, bytes, const_cast<void*>(host)),
               {flags & CL_MEM_USE_HOST_PTR ? device.queue.get() : nullptr}) {}
 
-void ReleaseMemory::operator()(cl_mem memory) const {
+void ReleaseDeviceMemory::operator()(cl_mem memory) const {
     if (wait_for) opencl().clFinish.function(wait_for);
     opencl().clReleaseMemObject.function(memory);
 }

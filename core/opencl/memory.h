@@ -12,7 +12,7 @@ struct Unmap {
 };
 template <class Value> using Mapped = std::unique_ptr<Value[], Unmap>;
 
-struct ReleaseMemory {
+struct ReleaseDeviceMemory {
     cl_command_queue wait_for = nullptr;   // where kernels may still use the host's memory
     void operator()(cl_mem memory) const;
 };
@@ -50,7 +50,7 @@ class DeviceMemory {
 
     ko_qv_opencl_handler* device_ = nullptr;
     size_t bytes_ = 0;
-    std::unique_ptr<_cl_mem, ReleaseMemory> memory_;
+    std::unique_ptr<_cl_mem, ReleaseDeviceMemory> memory_;
 };
 
 template <class Sample> struct MappedPlane : Plane<Sample> { Mapped<Sample> memory; };

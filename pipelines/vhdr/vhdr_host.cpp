@@ -8,7 +8,7 @@ template <class Sample> DevicePlane shape_of(Plane<Sample> plane) {
     return {0, plane.width, plane.height, plane.stride / int{sizeof(Sample)}};
 }
 
-Exposure exposure_of(Nv12<const uint16_t> frame) {
+VideoExposure exposure_of(Nv12<const uint16_t> frame) {
     return {frame.luma.data, shape_of(frame.luma), frame.chroma.data, shape_of(frame.chroma)};
 }
 
@@ -63,7 +63,7 @@ class VhdrHost : public VhdrComposition {
         const Image<uint16_t> luma(frames_.short_one.luma.size()), chroma(frames_.short_one.chroma.size());
         warp(frames_.short_one.luma, 1, {2 * motion.x, 2 * motion.y}, luma);
         warp(frames_.short_one.chroma, 2, motion, chroma);
-        const Exposure short_one = exposure_of({luma, chroma}), long_one = exposure_of(frames_.long_one);
+        const VideoExposure short_one = exposure_of({luma, chroma}), long_one = exposure_of(frames_.long_one);
 
         const Image<uint16_t> ghosts(blocks_), grown(blocks_);
         const DevicePlane map = shape_of<uint16_t>(ghosts);
