@@ -17,8 +17,7 @@ struct Workshop {
         : device(device),
           accelerator(std::move(accelerator)),
           blocks{frame.width / 2, frame.height / 2},
-          luma(device, frame),
-          chroma(device, {frame.width, frame.height / 2}),
+          moved(device, frame),
           ghosts(device, blocks),
           grown(device, blocks) {
         for (int i = finest_level; i <= coarsest_level; ++i) {
@@ -36,7 +35,7 @@ struct Workshop {
     const std::unique_ptr<MotionAccelerator> accelerator;   // null if there is none
     const ZelSize blocks;                                   // of 2x2 pixels
     Levels short_levels, long_levels;
-    const DeviceImage<uint16_t> luma, chroma;   // of the short exposure, moved
+    const DeviceNv12<uint16_t> moved;   // the short exposure
     const DeviceImage<uint16_t> ghosts, grown;
     std::array<DeviceImage<uint16_t>, 3> colours;
     HostEvents pairs;
@@ -46,12 +45,6 @@ struct Workshop {
         warped{device, merge, "warped"}, ghosts_found{device, merge, "ghosts_found"},
         ghosts_grown{device, merge, "ghosts_grown"}, ghosts_softened{device, merge, "ghosts_softened"},
         merged{device, merge, "merged"}, tones_mapped{device, tone_mapping, "tones_mapped"};
-};
-
-struct DeviceExposure {
-    DeviceExposure(ko_qv_opencl_handler& device, Nv12<const uint16_t> frame)
-        : luma(device, frame.luma), chroma(device, frame.chroma) {}
-    const DeviceImage<const uint16_t> luma, chroma;
 };
 
 class VhdrOpencl : public VhdrComposition {
@@ -86,14 +79,14 @@ class VhdrOpencl : public VhdrComposition {
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         seen_levels_.clear();
-        shop_.warped.run(shop_.luma.size(), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, shop_.luma);
-        shop_.warped.run(shop_.chroma.size(), short_one_.chroma, 2, motion.x, motion.y, shop_.chroma);
-        shop_.ghosts_found.run(shop_.blocks, shop_.luma, shop_.chroma, long_one_.luma, long_one_.chroma,
-                               limits, shop_.ghosts);
+        const auto& [luma, chroma] = shop_.moved;
+        shop_.warped.run(luma.size(), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, luma);
+        shop_.warped.run(chroma.size(), short_one_.chroma, 2, motion.x, motion.y, chroma);
+        shop_.ghosts_found.run(shop_.blocks, shop_.moved, long_one_, limits, shop_.ghosts);
         shop_.ghosts_grown.run(shop_.blocks, shop_.ghosts, shop_.grown);
         shop_.ghosts_softened.run(shop_.blocks, shop_.grown, shop_.ghosts);
-        shop_.merged.run(shop_.blocks, shop_.luma, shop_.chroma, long_one_.luma, long_one_.chroma,
-                         shop_.ghosts, limits, shop_.colours[0], shop_.colours[1], shop_.colours[2]);
+        shop_.merged.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits, shop_.colours[0],
+                         shop_.colours[1], shop_.colours[2]);
     }
     void map_tones(const ToneCurves& curves) override {
         seen_colours_ = {};
@@ -121,7 +114,7 @@ class VhdrOpencl : public VhdrComposition {
 
     Workshop& shop_;
     const int64_t start_ = microseconds();
-    const DeviceExposure short_one_, long_one_;
+    const DeviceNv12<const uint16_t> short_one_, long_one_;
     const DeviceImage<uint16_t> luma_, u_, v_;   // of the picture
     std::vector<MappedPlane<const uint8_t>> seen_levels_;
     std::array<MappedPlane<const uint16_t>, 3> seen_colours_;
