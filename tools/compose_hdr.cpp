@@ -6,7 +6,6 @@
 
 #include "host.h"
 #include "scenes/room.h"
-#include "tests/support/qvf.h"
 #include "tests/support/system_folder.h"
 
 // How far, in pixels, the motions in the library's dump take a corner from where it is.
@@ -56,8 +55,7 @@ int compose_hdr(const Options& o) {
                                      {"ipu", KO_QV_TARGET_IPU},
                                      {"gpu", KO_QV_TARGET_GPU},
                                      {"ref", KO_QV_TARGET_REFERENCE}});
-    const auto container =
-        o.tuning.empty() ? qvf({{708, {1, 0, 145, 145, 255, 153, 153, 0, 195, 95}}}) : read_file(o.tuning);
+    const auto container = o.tuning.empty() ? std::vector<uint8_t>() : read_file(o.tuning);
     const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
     ko_qv_hdr* hdr;
     ko_qv_err status =

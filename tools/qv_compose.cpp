@@ -109,8 +109,8 @@ Homography shaken(const Options& o, int frame) {
 }
 
 static void log_line(const char* line, void*) {
-    if (!strstr(line, "Binary data is null pointer"))
-        fprintf(stderr, "%s\n", line);   // the built-in tuning will do
+    if (strstr(line, "Binary data is null pointer")) return;   // The built-in tuning is meant.
+    fprintf(stderr, "%s\n", line);
 }
 
 Session::Session() : env{nullptr, log_line, nullptr} {
