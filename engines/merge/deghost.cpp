@@ -117,14 +117,16 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     });
 
     const DeghostSettings& settings = params.settings;
-    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, arithmetic, luma, scratch);
-    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, arithmetic, chroma,
-                     scratch);
+    const auto amplify = [&](Plane<const uint8_t> from, int radius, int gain, bool inverted,
+                             Plane<uint8_t> to) {
+        ko_qv_box_with_gain(from, radius, gain, inverted, arithmetic, to);
+    };
+    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
+    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
     const bool is_whole = arithmetic == Arithmetic::whole_numbers;
     if (settings.use_exclusion_mask || is_whole) {
-        // Grows by a block: ghosts before white leave no outline.
         if (settings.use_exclusion_mask)
-            ko_qv_box_with_gain(comparable, 2, 44, false, arithmetic, scratch);
+            grow_comparable(comparable, amplify, scratch);
         else
             for (int y = 0; y < size.height; ++y) std::fill_n(scratch->row(y), size.width, 255);
         exclude(scratch, luma);

@@ -1,6 +1,7 @@
 #include "engines/merge/deghost_cl.h"
 
 #include "engines/merge/deghost.h"
+#include "engines/merge/ghost_map.h"
 
 ko_qv_deghosting_cl::ko_qv_deghosting_cl(ko_qv_opencl_handler& device)
     : device_(device),
@@ -23,12 +24,6 @@ static DeghostTables tables_of(const DeghostParams& params) {
     return tables;
 }
 
-void ko_qv_deghosting_cl::amplify(const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
-                                  const DeviceImage<uint8_t>& to) {
-    const float of_area = 1.0f / ((2 * radius + 1) * (2 * radius + 1));
-    amplify_.run(to.size(), from.memory(), to, radius, of_area, gain, inverted ? 255 : 0);
-}
-
 void ko_qv_deghosting_cl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
                               const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
@@ -42,19 +37,15 @@ void ko_qv_deghosting_cl::run(const DeviceNv12<const uint8_t>& reference, const 
 
     find_.run(size, reference, frame, tables, luma_.memory(), chroma_.memory(), comparable_);
     const DeghostSettings& settings = params.settings;
-    const struct {
-        DeviceImage<uint8_t>& map;
-        int erosion_gain, dilation_gain;
-    } maps[] = {{luma_, settings.luma_erosion_gain, settings.luma_dilation_gain},
-                {chroma_, settings.chroma_erosion_gain, settings.chroma_dilation_gain}};
-    for (const auto& [map, erosion_gain, dilation_gain] : maps) {   // as ghost_map_smooth
-        amplify(map, 1, erosion_gain, true, scratch_);
-        amplify(scratch_, 4, dilation_gain, false, map);
-        amplify(map, 4, 16, false, scratch_);
-        std::swap(map, scratch_);
-    }
-    if (settings.use_exclusion_mask) amplify(comparable_, 2, 44, false, scratch_);
-    for (const auto& [map, erosion_gain, dilation_gain] : maps)
-        limit_.run(size, map.memory(), scratch_, int{settings.use_exclusion_mask}, seen);
+    const auto amplify = [&](const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
+                             const DeviceImage<uint8_t>& to) {
+        const float of_area = 1.0f / ((2 * radius + 1) * (2 * radius + 1));
+        amplify_.run(size, from.memory(), to, radius, of_area, gain, inverted ? 255 : 0);
+    };
+    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma_, scratch_);
+    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma_, scratch_);
+    if (settings.use_exclusion_mask) grow_comparable(comparable_, amplify, scratch_);
+    for (const DeviceImage<uint8_t>* const map : {&luma_, &chroma_})
+        limit_.run(size, map->memory(), scratch_, int{settings.use_exclusion_mask}, seen);
     replace_.run(size, reference, tables, luma_.memory(), chroma_, frame);
 }

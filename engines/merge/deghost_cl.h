@@ -11,9 +11,6 @@ class ko_qv_deghosting_cl {
              const DeviceNv12<uint8_t>& frame);
 
   private:
-    void amplify(const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
-                 const DeviceImage<uint8_t>& to);
-
     ko_qv_opencl_handler& device_;
     ko_qv_opencl_kernel find_, amplify_, limit_, replace_;
     DeviceImage<uint8_t> luma_, chroma_, comparable_, scratch_;   // maps with a sample for each block

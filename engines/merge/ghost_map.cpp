@@ -64,11 +64,3 @@ void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool in
     parallel_for(dst.height,
                  [&](int y) { may_throw(box_row)(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
 }
-
-void ghost_map_smooth(int erosion_gain, int dilation_gain, Arithmetic arithmetic, Image<uint8_t>& map,
-                      Image<uint8_t>& scratch) {
-    ko_qv_box_with_gain(map, 1, erosion_gain, true, arithmetic, scratch);
-    ko_qv_box_with_gain(scratch, 4, dilation_gain, false, arithmetic, map);
-    ko_qv_box_with_gain(map, 4, 16, false, arithmetic, scratch);
-    std::swap(map, scratch);
-}

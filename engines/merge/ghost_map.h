@@ -18,6 +18,19 @@ void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& referenc
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
                          Plane<uint8_t> dst);
 
-// Removes specks, grows what is left, and softens it. `scratch` has the map's size.
-void ghost_map_smooth(int erosion_gain, int dilation_gain, Arithmetic arithmetic, Image<uint8_t>& map,
-                      Image<uint8_t>& scratch);
+// What every target does with the maps, by amplify(from, radius, gain, inverted, to), which is
+// ko_qv_box_with_gain where the maps are. All have one size.
+
+// Removes specks, grows what is left, and softens it.
+template <class Map, class Amplify>
+void ghost_map_smooth(int erosion_gain, int dilation_gain, const Amplify& amplify, Map& map, Map& scratch) {
+    amplify(map, 1, erosion_gain, true, scratch);
+    amplify(scratch, 4, dilation_gain, false, map);
+    amplify(map, 4, 16, false, scratch);
+    std::swap(map, scratch);
+}
+// What can be compared grows by a block: ghosts before white leave no outline.
+template <class Map, class Amplify>
+void grow_comparable(const Map& comparable, const Amplify& amplify, const Map& grown) {
+    amplify(comparable, 2, 44, false, grown);
+}

@@ -67,7 +67,7 @@ ALSO_FOR_AVX2 void fuse_row(const FusedRow& in, const ExposureWeights& weights, 
     const uint8_t *const a = in.level[0], *const b = in.level[1], *const c = in.level[2];
     const int16_t *const next_a = in.next[0], *const next_b = in.next[1], *const next_c = in.next[2],
                          *const result = in.result;
-    const float of_black = 1.0f / std::max(8191 - weights.middle[0], 1);
+    const float of_black = weights.of_black();
     for (int x = 0; x < width; ++x)
         out[x] = fused({a[x], b[x], c[x], next_a[x], next_b[x], next_c[x], result[x]}, dark[x], middle[x],
                        gain, of_black);
@@ -163,9 +163,7 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
         if (level) current = Image<uint8_t>(size.size());
         const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
         const int width = size.width;
-        // The smallest level is brightness, not detail.
-        const bool is_sharpened = level < std::min(weights.sharpen_levels, smallest);
-        const int gain = 16 + (is_sharpened ? weights.sharpness : 0);
+        const int gain = weights.gain(level, smallest);
         constexpr int band = 8;
         parallel_for_bands(size.height, band, [&](int begin, int end) {
             std::vector<int16_t> expanded(4 * width), scratch(3 * width + 4);

@@ -1,6 +1,7 @@
 // The luma of three exposures becomes one, level by level of their pyramids: from each exposure the detail
 // that it shows well.
 #pragma once
+#include <algorithm>
 #include <array>
 
 #include "core/blocks.h"
@@ -20,6 +21,14 @@ LumaBlendSettings ko_qv_luma_blend_tuning(int highlights, int mid_tones, int sha
 struct ExposureWeights {
     ExposureWeights() = default;
     explicit ExposureWeights(const LumaBlendSettings& settings);
+
+    // The gain of detail in a level, in sixteenths. The smallest level is brightness, not detail.
+    int gain(int level, int smallest) const {
+        return level < std::min(sharpen_levels, smallest) ? 16 + sharpness : 16;
+    }
+    // Turns weights of the bright exposure into parts of the one that it has in black.
+    float of_black() const { return 1.0f / std::max(8191 - middle[0], 1); }
+
     std::array<int16_t, 256> dark, middle;
     int sharpen_levels, sharpness;
 };

@@ -42,18 +42,15 @@ void ko_qv_luma_blend_cl::run(const DeviceImage<uint8_t>& dark, const DeviceImag
     const ExposureWeights weights(settings);
     const DeviceMemory of_dark = DeviceMemory::copy_of(device_, &weights.dark, sizeof weights.dark),
                        of_middle = DeviceMemory::copy_of(device_, &weights.middle, sizeof weights.middle);
-    const float of_black = 1.0f / std::max(8191 - weights.middle[0], 1);
     const int smallest = layout.levels.size();
     for (int i = smallest; i >= 0; --i) {
         const DevicePlane plane = levels[3][i].plane;
-        // The smallest level is brightness, not detail.
-        const bool is_sharpened = i < std::min(settings.sharpen_levels, smallest);
-        const int gain = 16 + (is_sharpened ? settings.sharpness : 0);
         const int below = std::min(i + 1, smallest);
         const DevicePlane plane_below = i < smallest ? levels[3][below].plane : DevicePlane{};
         fuse_.run({(plane.width + 1) / 2, plane.height}, levels[0][i].memory, levels[0][i].plane,
                   levels[1][i].memory, levels[1][i].plane, levels[2][i].memory, levels[2][i].plane,
                   levels[0][below].memory, levels[1][below].memory, levels[2][below].memory, plane_below,
-                  levels[3][below].memory, of_dark, of_middle, gain, of_black, levels[3][i].memory, plane);
+                  levels[3][below].memory, of_dark, of_middle, weights.gain(i, smallest), weights.of_black(),
+                  levels[3][i].memory, plane);
     }
 }
