@@ -1,5 +1,7 @@
 #include "core/opencl/memory.h"
 
+#include "core/convert.h"
+
 DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, cl_mem_flags flags, const void* host, size_t bytes)
     : device_(&device),
       bytes_(bytes),
@@ -20,4 +22,11 @@ void* DeviceMemory::map(bool only_read) const {
 
 void Unmap::operator()(const void* mapped) const {
     opencl().clEnqueueUnmapMemObject.function(queue, memory, const_cast<void*>(mapped), 0, nullptr, nullptr);
+}
+
+Nv12Image host_copy(const DeviceImage<uint8_t>& luma, const DeviceImage<uint8_t>& chroma) {
+    Nv12Image image(luma.size());
+    copy(luma.map(), image.luma);
+    copy(chroma.map(), image.chroma);
+    return image;
 }

@@ -1,8 +1,8 @@
 #pragma once
+#include "core/image.h"
 #include "core/numbers.h"
 #include "core/opencl/device.h"
 #include "core/opencl/host_and_device.clh"
-#include "core/view.h"
 
 // Memory as the host sees it for a while. Kernels that use it are queued after this is gone.
 struct Unmap {
@@ -92,3 +92,6 @@ template <class Sample> struct DeviceNv12 {
 
     DeviceImage<Sample> luma, chroma;
 };
+
+// The picture as it is now, in the host's memory
+Nv12Image host_copy(const DeviceImage<uint8_t>& luma, const DeviceImage<uint8_t>& chroma);

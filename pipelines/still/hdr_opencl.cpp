@@ -1,6 +1,5 @@
 #include "pipelines/still/hdr_opencl.h"
 
-#include "core/convert.h"
 #include "core/dump.h"
 #include "core/error.h"
 #include "core/timer.h"
@@ -83,12 +82,8 @@ class HdrOpencl : public HdrComposition {
     void finish() override { picture_.luma.map(), picture_.chroma.map(); }
 
     Bracket exposures() override {
-        for (int i = 0; i < 2; ++i) {
-            const DeviceNv12<uint8_t>& frame = engines_.aligned[i];
-            seen_[i] = Nv12Image(frame.luma.size());
-            copy(frame.luma.map(), seen_[i].luma);
-            copy(frame.chroma.map(), seen_[i].chroma);
-        }
+        for (int i = 0; i < 2; ++i)
+            seen_[i] = host_copy(engines_.aligned[i].luma, engines_.aligned[i].chroma);
         return {seen_[0], host_frames_[1], seen_[1]};
     }
     Frame picture() override {

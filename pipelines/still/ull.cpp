@@ -25,12 +25,6 @@ enum : uint32_t {
     dump_output_postview = 0x200
 };
 
-static UllTarget ull_opencl(ko_qv_context& context) {
-    ko_qv_opencl_handler* const device = opencl_device(context);
-    require(device, "There is no OpenCL device.");
-    return ull_opencl(*device);
-}
-
 static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
                                                ko_qv_context* context, ZelSize size) {
     if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)

@@ -1,6 +1,5 @@
 #include "pipelines/still/ull_v2_opencl.h"
 
-#include "core/convert.h"
 #include "core/error.h"
 #include "engines/enhance/denoise_chroma_cl.h"
 #include "engines/enhance/denoise_luma_cl.h"
@@ -35,7 +34,6 @@ class UllOpencl : public UllComposition {
     UllOpencl(Engines& engines, std::span<const Frame> frames, Nv12<uint8_t> picture)
         : engines_(engines),
           host_frames_(frames),
-          host_picture_(picture),
           frames_{{engines.device, frames[0]}, {engines.device, frames[1]}, {engines.device, frames[2]}},
           picture_(engines.device, picture) {
         engines.make_room_for(picture.luma.size());
@@ -69,22 +67,16 @@ class UllOpencl : public UllComposition {
     std::vector<Frame> burst() override {
         std::vector<Frame> burst{host_frames_[0]};
         for (int i = 0; i < 2; ++i)
-            if (usable_[i]) burst.push_back(seen(engines_.aligned[i].luma, engines_.aligned[i].chroma));
+            if (usable_[i])
+                burst.push_back(
+                    seen_.emplace_back(host_copy(engines_.aligned[i].luma, engines_.aligned[i].chroma)));
         return burst;
     }
-    Frame picture() override { return seen(*latest_.luma, *latest_.chroma); }
+    Frame picture() override { return seen_.emplace_back(host_copy(*latest_.luma, *latest_.chroma)); }
 
   private:
-    Frame seen(const DeviceImage<uint8_t>& luma, const DeviceImage<uint8_t>& chroma) {
-        const Nv12Image& image = seen_.emplace_back(host_picture_.luma.size());
-        copy(luma.map(), image.luma);
-        copy(chroma.map(), image.chroma);
-        return image;
-    }
-
     Engines& engines_;
     const std::span<const Frame> host_frames_;
-    const Nv12<uint8_t> host_picture_;
     const DeviceNv12<const uint8_t> frames_[3];
     const DeviceNv12<uint8_t> picture_;
     bool usable_[2]{};
@@ -95,10 +87,12 @@ class UllOpencl : public UllComposition {
 };
 }
 
-UllTarget ull_opencl(ko_qv_opencl_handler& device) {
-    return
-        [engines = std::make_shared<Engines>(device)](std::span<const Frame> frames, Nv12<uint8_t> picture) {
-            require(frames.size() == 3, "ULLv2 GPU implementation supports only 3 input frames.");
-            return std::make_unique<UllOpencl>(*engines, frames, picture);
-        };
+UllTarget ull_opencl(ko_qv_context& context) {
+    ko_qv_opencl_handler* const device = opencl_device(context);
+    require(device, "There is no OpenCL device.");
+    const auto engines = std::make_shared<Engines>(*device);
+    return [engines](std::span<const Frame> frames, Nv12<uint8_t> picture) {
+        require(frames.size() == 3, "ULLv2 GPU implementation supports only 3 input frames.");
+        return std::make_unique<UllOpencl>(*engines, frames, picture);
+    };
 }

@@ -1,6 +1,6 @@
 // Low light on an OpenCL device, for bursts of three
 #pragma once
-#include "core/opencl/device.h"
+#include "include/ko_qv.h"
 #include "pipelines/still/ull_v2.h"
 
-UllTarget ull_opencl(ko_qv_opencl_handler& device);
+UllTarget ull_opencl(ko_qv_context& context);
