@@ -5,12 +5,12 @@ static inline float noise_at(global const float* variance, DevicePlane blocks, f
     const int left = max(column / noise_block - 1, 0), right = min(column / noise_block, blocks.width - 1),
               top = max(row / noise_block - 1, 0), bottom = min(row / noise_block, blocks.height - 1);
     const float before = noise_between(variance[place(blocks, left, top)],
-                                       variance[place(blocks, left, bottom)], row) *
+                                       variance[place(blocks, left, bottom)], row, noise_block) *
                          (boost * luma_white),
                 after = noise_between(variance[place(blocks, right, top)],
-                                      variance[place(blocks, right, bottom)], row) *
+                                      variance[place(blocks, right, bottom)], row, noise_block) *
                         (boost * luma_white);
-    return noise_between(before, after, column);
+    return noise_between(before, after, column, noise_block);
 }
 
 kernel void denoise_luma(global const uint8_t* from, DevicePlane source, global const float* variance,

@@ -38,11 +38,12 @@ void find_noise(Plane<const float> variance, int first_column, int y, float boos
     const float* const below = variance.nearest_row(position / noise_block);
     const auto at = [&](int x) {
         const int column = std::clamp(x, 0, variance.width - 1);
-        return noise_between(above[column], below[column], position) * (boost * luma_white);
+        return noise_between(above[column], below[column], position, noise_block) * (boost * luma_white);
     };
     for (int i = 0; i <= columns / noise_block; ++i) {
         const float left = at(first_column / noise_block + i - 1), right = at(first_column / noise_block + i);
-        for (int x = 0; x < noise_block; ++x) noise[i * noise_block + x] = noise_between(left, right, x);
+        for (int x = 0; x < noise_block; ++x)
+            noise[i * noise_block + x] = noise_between(left, right, x, noise_block);
     }
 }
 
