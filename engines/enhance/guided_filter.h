@@ -6,6 +6,7 @@
 #include "core/convert.h"
 #include "core/image.h"
 #include "core/numbers.h"
+#include "platform/parallel.h"
 
 struct GuidedFilterParams {
     int scale = 0;     // the lines are found at 1 / 2^scale of the size; at most 3
@@ -55,6 +56,16 @@ template <class Sample> struct Grid {
   private:
     int within(int i, int length) const { return std::clamp(i + margin, 0, length - 1); }
 };
+template <class Sample, class Formula>
+Grid<Sample> grid_of(ZelSize size, int margin, const Formula& formula) {
+    Grid<Sample> grid(size, margin);
+    parallel_for(size.height + 2 * margin, [&](int row) {
+        const int y = row - margin;
+        Sample* const to = grid.row(y);
+        for (int x = -margin; x < size.width + margin; ++x) to[x] = formula(x, y);
+    });
+    return grid;
+}
 inline ZelSize grid_size(ZelSize size, int scale) {
     const auto length = [scale](int full) { return (full + (1 << scale) - 1) >> scale; };
     return {length(size.width), length(size.height)};

@@ -23,15 +23,6 @@ struct Layers {
 
 constexpr int margin = 14;   // of samples that reach into the picture
 
-template <class Formula> auto grid_of(ZelSize size, const Formula& formula) {
-    Grid<decltype(formula(0, 0))> grid(size, margin);
-    parallel_for(size.height + 2 * margin, [&](int row) {
-        const int y = row - margin;
-        for (int x = -margin; x < size.width + margin; ++x) grid.row(y)[x] = formula(x, y);
-    });
-    return grid;
-}
-
 uint8_t sample_at(Plane<const uint8_t> luma, int x, int y) {
     return luma.nearest_row(8 * y + 3)[std::clamp(8 * x + 3, 0, luma.width - 1)];
 }
@@ -39,35 +30,35 @@ uint8_t sample_at(Plane<const uint8_t> luma, int x, int y) {
 // The fine detail's background. Sample 8 * i + 3 lies a quarter of the way from one half-size line to the
 // next.
 Grid<uint8_t> local_background(Plane<const uint8_t> luma, const Lines& lines) {
-    return grid_of(grid_size(luma.size(), 3), [&](int i, int j) {
+    return grid_of<uint8_t>(grid_size(luma.size(), 3), margin, [&](int i, int j) {
         const int x = 4 * i + 1, y = 4 * j + 1;
         const auto at = [&](const Grid<uint16_t>& g) {
             return rounded<4>(9 * g.at(x, y) + 3 * (g.at(x + 1, y) + g.at(x, y + 1)) + g.at(x + 1, y + 1));
         };
-        return static_cast<uint8_t>(on_line(at(lines.a), at(lines.b), sample_at(luma, i, j)));
+        return on_line(at(lines.a), at(lines.b), sample_at(luma, i, j));
     });
 }
 // The middle detail's. The samples lie a sixteenth before the lines.
 Grid<uint8_t> global_background(const Grid<uint8_t>& local, const Lines& lines, ZelSize size) {
-    return grid_of(size, [&](int x, int y) {
+    return grid_of<uint8_t>(size, margin, [&](int x, int y) {
         const auto at = [&](const Grid<uint16_t>& g) {
             return rounded<8>(225 * g.at(x, y) + 15 * (g.at(x - 1, y) + g.at(x, y - 1)) + g.at(x - 1, y - 1));
         };
-        return static_cast<uint8_t>(on_line(at(lines.a), at(lines.b), local.at(x, y)));
+        return on_line(at(lines.a), at(lines.b), local.at(x, y));
     });
 }
 
 // Middle tones get the most, and the neighbourhood of highlights nothing.
 Grid<uint16_t> middle_detail_gain(const Grid<uint8_t>& background, const ToneCurve& curve, int highlights,
                                   ZelSize size) {
-    const Grid<uint16_t> gains = grid_of(size, [&](int x, int y) -> uint16_t {
+    const Grid<uint16_t> gains = grid_of<uint16_t>(size, margin, [&](int x, int y) {
         for (int j = -1; j <= 1; ++j)
             for (int i = -1; i <= 1; ++i)
                 if (curve.level[background.at(x + i, y + j)] > highlights) return one;
         const int level = curve.level[background.at(x, y)];
         return one + rounded<1>(level * (255 - level));
     });
-    return grid_of(size, [&](int x, int y) -> uint16_t {
+    return grid_of<uint16_t>(size, margin, [&](int x, int y) {
         int sum = 0;
         for (int j = -1; j <= 1; ++j)
             for (int i = -1; i <= 1; ++i) sum += gains.at(x + i, y + j);
@@ -109,7 +100,7 @@ Layers layers_of(Plane<const uint8_t> luma, const ko_qv_sce_settings& settings, 
     const Grid<uint8_t> near = local_background(luma, local);
     Lines global(near, 5, settings.global_epsilon);
     const Grid<uint8_t> far = global_background(near, global, size);
-    const Grid<int16_t> detail = grid_of(size, [&](int x, int y) -> int16_t {
+    const Grid<int16_t> detail = grid_of<int16_t>(size, margin, [&](int x, int y) {
         return rounded<12>((sample_at(luma, x, y) - near.at(x, y)) * curve.gain[far.at(x, y)]);
     });
     return {std::move(local), std::move(global),

@@ -35,19 +35,6 @@ constexpr int one = 2048;   // a gain of 1 in the maps
 
 int saturated(int value) { return std::clamp(value, -32768, 32767); }
 
-// Sample 2^scale * i of a plane, whose edges continue it. From the end of the margin on, all that is made of
-// these samples stays the same.
-template <class Sample, class Formula>
-Grid<Sample> grid_of(ZelSize size, int margin, const Formula& formula) {
-    Grid<Sample> grid(size, margin);
-    parallel_for(size.height + 2 * margin, [&](int row) {
-        const int y = row - margin;
-        Sample* const to = grid.row(y);
-        for (int x = -margin; x < size.width + margin; ++x) to[x] = formula(x, y);
-    });
-    return grid;
-}
-
 // Means of the (2 * radius + 1)^2 samples around each one, as near as the unit comes to them
 template <class To, class From> Grid<To> box_filter_isp(const Grid<From>& from, int radius) {
     const int factor = radius == 1 ? 455 : radius == 2 ? 164 : 202, shift = radius == 4 ? 14 : 12;
@@ -98,6 +85,8 @@ template <int scale> void upscale_row(const Grid<uint16_t>& grid, int y, int wid
     }
 }
 
+// Sample 2^scale * i of a plane, whose edges continue it. From the end of a grid's margin on, all that is
+// made of these samples stays the same.
 template <int scale> struct Sampled {
     Plane<const uint8_t> plane;
     ZelSize size = grid_size(plane.size(), scale);
