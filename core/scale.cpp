@@ -10,71 +10,6 @@
 namespace {
 constexpr char tag[] = "KO_QV_WARP_ENGINE_REF";
 
-// An interpolation as the operations have it, the ones without a border as if they took one.
-template <class Sample> struct Resize {
-    ZelInterpolation interpolation;
-    ZelStatus (*init)(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t* init_buffer);
-    ResizeTileWithBorder<Sample>* run;
-};
-template <ZelResizeInit init> ZelStatus simple_init(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t*) {
-    return init(src, dst, spec);
-}
-template <ZelResizeCubicInit init>
-ZelStatus sharp_cubic(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t* buffer) {
-    return init(src, dst, 0, 0.5f, spec, buffer);
-}
-template <ZelResizeLanczosInit init>
-ZelStatus three_lobes(ZelSize src, ZelSize dst, ZelResizeSpec* spec, uint8_t* buffer) {
-    return init(src, dst, 3, spec, buffer);
-}
-template <class Sample, ResizeTile<Sample> run>
-ZelStatus without_border(const Sample* src, int src_step, Sample* dst, int dst_step, ZelPoint offset,
-                         ZelSize tile, int, const Sample*, const ZelResizeSpec* spec, uint8_t* buffer) {
-    return run(src, src_step, dst, dst_step, offset, tile, spec, buffer);
-}
-constexpr Resize<uint8_t> resizes_8u[] = {
-    {zelInterNearest, simple_init<zelImgResizeNearestInit_8u>,
-     without_border<uint8_t, zelImgResizeNearest_8u_c1>},
-    {zelInterLinear, simple_init<zelImgResizeLinearInit_8u>, zelImgResizeLinear_8u_c1},
-    {zelInterCubicBC, sharp_cubic<zelImgResizeCubicInit_8u>, zelImgResizeCubic_8u_c1},
-    {zelInterSuper, simple_init<zelImgResizeSuperInit_8u>, without_border<uint8_t, zelImgResizeSuper_8u_c1>},
-    {zelInterLanczos, three_lobes<zelImgResizeLanczosInit_8u>, zelImgResizeLanczos_8u_c1},
-};
-constexpr Resize<uint16_t> resizes_16u[] = {
-    {zelInterNearest, simple_init<zelImgResizeNearestInit_16u>,
-     without_border<uint16_t, zelImgResizeNearest_16u_c1>},
-    {zelInterLinear, simple_init<zelImgResizeLinearInit_16u>, zelImgResizeLinear_16u_c1},
-    {zelInterCubicBC, sharp_cubic<zelImgResizeCubicInit_16u>, zelImgResizeCubic_16u_c1},
-    {zelInterSuper, simple_init<zelImgResizeSuperInit_16u>,
-     without_border<uint16_t, zelImgResizeSuper_16u_c1>},
-    {zelInterLanczos, three_lobes<zelImgResizeLanczosInit_16u>, zelImgResizeLanczos_16u_c1},
-};
-
-template <class Sample, size_t count>
-void resize(const Resize<Sample> (&resizes)[count], ZelResizeGetSize get_size, Plane<const Sample> src,
-            Plane<Sample> dst, ZelInterpolation interpolation, int border) {
-    // Planes that are smaller than what an interpolation looks at take a simpler one: the colour of small
-    // pictures.
-    const int side = std::min(src.width, src.height);
-    if ((interpolation == zelInterLanczos && side < 6) || (interpolation == zelInterCubicBC && side < 4))
-        interpolation = zelInterLinear;
-    if (interpolation == zelInterLinear && side < 2) interpolation = zelInterNearest;
-
-    const auto known = std::find_if(std::begin(resizes), std::end(resizes), [&](const Resize<Sample>& r) {
-        return r.interpolation == interpolation;
-    });
-    require(known != std::end(resizes), "Invalid interpolation type!");
-    int spec_size, init_size, buffer_size;
-    check(get_size(src.size(), dst.size(), interpolation, 0, &spec_size, &init_size));
-    std::vector<uint8_t> spec_memory(spec_size), init_buffer(init_size);
-    ZelResizeSpec* const spec = reinterpret_cast<ZelResizeSpec*>(spec_memory.data());
-    check(known->init(src.size(), dst.size(), spec, init_buffer.data()));
-    check(zelImgResizeGetBufferSize(spec, dst.size(), 1, &buffer_size));
-    std::vector<uint8_t> buffer(buffer_size);
-    check(known->run(src.data, src.stride, dst.data, dst.stride, {0, 0}, dst.size(), border, nullptr, spec,
-                     buffer.data()));
-}
-
 // Calls `body` for each kind of sample, which is a plane to it.
 template <class Body>
 void for_each_plane(const View<const uint8_t>& src, const View<uint8_t>& dst, const Body& body) {
@@ -95,13 +30,42 @@ void for_each_plane(const View<const uint8_t>& src, const View<uint8_t>& dst, co
 }
 }
 
-void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpolation interpolation,
-                        ZelBorderType border) {
-    resize(resizes_8u, zelImgResizeGetSize_8u, src, dst, interpolation, border);
-}
-void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInterpolation interpolation,
-                        ZelBorderType border) {
-    resize(resizes_16u, zelImgResizeGetSize_16u, src, dst, interpolation, border);
+void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpolation interpolation) {
+    // Planes that are smaller than what an interpolation looks at take a simpler one: the colour of small
+    // pictures.
+    const int side = std::min(src.width, src.height);
+    if ((interpolation == zelInterLanczos && side < 6) || (interpolation == zelInterCubicBC && side < 4))
+        interpolation = zelInterLinear;
+    if (interpolation == zelInterLinear && side < 2) interpolation = zelInterNearest;
+
+    const ZelSize from = src.size(), to = dst.size();
+    int spec_size, init_size;
+    check(zelImgResizeGetSize_8u(from, to, interpolation, 0, &spec_size, &init_size));
+    std::vector<uint8_t> spec_memory(spec_size), init_buffer(init_size);
+    ZelResizeSpec* const spec = reinterpret_cast<ZelResizeSpec*>(spec_memory.data());
+    const auto run = [&](ZelStatus init_status, auto* resize, auto... border) {
+        check(init_status);
+        int buffer_size;
+        check(zelImgResizeGetBufferSize(spec, to, 1, &buffer_size));
+        std::vector<uint8_t> buffer(buffer_size);
+        check(resize(src.data, src.stride, dst.data, dst.stride, {0, 0}, to, border..., spec, buffer.data()));
+    };
+    constexpr std::nullptr_t no_colour = nullptr;
+    switch (interpolation) {
+        case zelInterNearest:
+            return run(zelImgResizeNearestInit_8u(from, to, spec), zelImgResizeNearest_8u_c1);
+        case zelInterLinear:
+            return run(zelImgResizeLinearInit_8u(from, to, spec), zelImgResizeLinear_8u_c1,
+                       zelBorderReplicate, no_colour);
+        case zelInterCubicBC:
+            return run(zelImgResizeCubicInit_8u(from, to, 0, 0.5f, spec, init_buffer.data()),
+                       zelImgResizeCubic_8u_c1, zelBorderReplicate, no_colour);
+        case zelInterSuper: return run(zelImgResizeSuperInit_8u(from, to, spec), zelImgResizeSuper_8u_c1);
+        case zelInterLanczos:
+            return run(zelImgResizeLanczosInit_8u(from, to, 3, spec, init_buffer.data()),
+                       zelImgResizeLanczos_8u_c1, zelBorderReplicate, no_colour);
+        default: require(false, "Invalid interpolation type!");
+    }
 }
 
 void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation) {

@@ -5,12 +5,8 @@
 #include "include/ko_qv.h"
 #include "zel/core/operation.h"
 
-// Cubic with the parameters 0 and 0.5, Lanczos with 3 lobes. zelBorderInMemory reads samples beside the
-// source.
-void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpolation interpolation,
-                        ZelBorderType border = zelBorderReplicate);
-void ko_qv_resize_plane(Plane<const uint16_t> src, Plane<uint16_t> dst, ZelInterpolation interpolation,
-                        ZelBorderType border = zelBorderReplicate);
+// Cubic with the parameters 0 and 0.5, Lanczos with 3 lobes
+void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpolation interpolation);
 
 // Both pictures have the same layout, samples of one byte and no alpha.
 void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation);
