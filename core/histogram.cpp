@@ -4,25 +4,14 @@
 #include <cstdlib>
 #include <numeric>
 #include <utility>
-#include <vector>
 
-#include "core/error.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 #include "zel/image/threshold_stats/operations.h"
 
 Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane) {
-    const int level_count = 257;
-    const float lowest = 0, end = 256;
-    int spec_bytes, buffer_bytes;
-    check(
-        zelImgHistogramGetSize(zelDataType8u, plane.size(), &level_count, 1, 1, &spec_bytes, &buffer_bytes));
-    std::vector<uint8_t> memory(spec_bytes), buffer(buffer_bytes);
-    const auto spec = reinterpret_cast<ZelHistogramSpec*>(memory.data());
-    check(zelImgHistogramUniformInit(zelDataType8u, &lowest, &end, &level_count, 1, spec));
     Histogram histogram;
-    check(zelImgHistogram_8u_c1(plane.data, plane.stride, plane.size(),
-                                reinterpret_cast<int*>(histogram.data()), spec, buffer.data()));
+    zel::count_bytes(plane.data, plane.stride, plane.size(), histogram.data());
     return histogram;
 }
 

@@ -89,19 +89,22 @@ ZelStatus zelImgHistogramGetLevels(const ZelHistogramSpec* spec, float* const* l
     return zelStsNoErr;
 }
 
-// In smooth pictures neighbours are equal, and a counter has to wait for its last increment: four counters of
-// each value take turns.
-static void count(const uint8_t* src, int64_t step, ZelSize roi, uint32_t* counters) {
-    uint32_t in_turns[4][256] = {};
+// In smooth pictures neighbours are equal, and a counter has to wait for its last increment: each value has
+// four counters, for every fourth column.
+void zel::count_bytes(const uint8_t* src, int64_t step, ZelSize roi, uint32_t* counters) {
+    uint32_t counts[4][256] = {};
     for (int64_t y = 0; y < roi.height; ++y) {
         const uint8_t* const row = src + y * step;
         int x = 0;
         for (; x <= roi.width - 4; x += 4)
-            for (int turn = 0; turn < 4; ++turn) ++in_turns[turn][row[x + turn]];
-        for (; x < roi.width; ++x) ++in_turns[0][row[x]];
+            for (int i = 0; i < 4; ++i) ++counts[i][row[x + i]];
+        for (; x < roi.width; ++x) ++counts[0][row[x]];
     }
     for (int value = 0; value < 256; ++value)
-        counters[value] = in_turns[0][value] + in_turns[1][value] + in_turns[2][value] + in_turns[3][value];
+        counters[value] = counts[0][value] + counts[1][value] + counts[2][value] + counts[3][value];
+}
+static void count(const uint8_t* src, int64_t step, ZelSize roi, uint32_t* counters) {
+    zel::count_bytes(src, step, roi, counters);
 }
 template <class Sample> static void count(const Sample* src, int64_t step, ZelSize roi, uint32_t* counters) {
     memset(counters, 0, 65536 * sizeof *counters);

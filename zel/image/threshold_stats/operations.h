@@ -69,3 +69,8 @@ template <class Sample> using CountInBins = ZelStatus(const Sample* src, int src
 CountInBins<uint8_t> zelImgHistogram_8u_c1;
 CountInBins<uint16_t> zelImgHistogram_16u_c1;
 CountInBins<int16_t> zelImgHistogram_16s_c1;
+
+namespace zel {
+// How many samples have each of the 256 values. Nothing is checked.
+void count_bytes(const uint8_t* src, int64_t step, ZelSize roi, uint32_t* counters);
+}
