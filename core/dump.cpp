@@ -139,23 +139,6 @@ void ko_qv_log_bytes(const char* name, const void* bytes, size_t count) {
     });
 }
 
-void ko_qv_log_gamma(std::span<const uint16_t> table) {
-    if (!is_on()) return;
-    guarded(tag, [&] {
-        std::string text = "# gamma = {\n";
-        for (size_t i = 0; i < table.size() / 16 * 16; ++i) {
-            char value[16];
-            snprintf(value, sizeof value, "%8d,", table[i]);
-            text += (i % 16 ? "" : "#   ") + std::string(value) + (i % 16 == 15 ? "\n" : "");
-        }
-        text += "# };\n\n";
-        for (uint16_t value : table) text += std::to_string(value) + "\n";
-        File file(std::string(ko_qv_log_get_dump_dir()) + "/gamma_" + ko_qv_log_get_timestamp() + ".log");
-        file.write(text);
-        file.close();
-    });
-}
-
 int ko_write_to_file(const View<const uint8_t>& picture, const std::string& path) {
     const auto write = [&] {
         File file(path);

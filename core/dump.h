@@ -26,9 +26,6 @@ void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture)
 // <milliseconds>_<name>: bytes as they lie in memory
 void ko_qv_log_bytes(const char* name, const void* bytes, size_t count);
 
-// gamma_<time>.log
-void ko_qv_log_gamma(std::span<const uint16_t> table);
-
 // The writers return 0, or -1 on failure.
 
 // Rows of the planes, one after the other, without what lies between them

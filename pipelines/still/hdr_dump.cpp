@@ -49,22 +49,36 @@ void ko_qv_log_warp_params(std::span<const Motion> motions) {
     }
 }
 
-static void print(FILE* file, const char* name, size_t index, const char* format,
-                  std::span<const uint32_t, 256> values) {
-    fprintf(file, "%s[%zu] = {\n", name, index);
-    for (int i = 0; i < 256; ++i) {
-        if (i % 16 == 0) fputs("  ", file);
+// In lines of 16, which begin with `indent`
+template <class Value>
+static void print(FILE* file, const char* indent, const char* format, std::span<const Value> values) {
+    for (size_t i = 0; i < values.size(); ++i) {
+        if (i % 16 == 0) fputs(indent, file);
         fprintf(file, format, values[i]);
         if (i % 16 == 15) fputs("\n", file);
     }
-    fputs("};\n\n", file);
 }
 
 void ko_qv_log_histogram(std::span<const Histogram> histograms) {
     const auto file = dump_file("histogram");
     if (!file) return;
+    const auto print_named = [&](const char* name, size_t index, const char* format,
+                                 std::span<const uint32_t> values) {
+        fprintf(file.get(), "%s[%zu] = {\n", name, index);
+        print(file.get(), "  ", format, values);
+        fputs("};\n\n", file.get());
+    };
     for (size_t i = 0; i < histograms.size(); ++i) {
-        print(file.get(), "histogram", i, "%8d,", histograms[i]);
-        print(file.get(), "cdf", i, "%4d,", ko_qv_histogram_cdf(histograms[i], 8));
+        print_named("histogram", i, "%8d,", histograms[i]);
+        print_named("cdf", i, "%4d,", ko_qv_histogram_cdf(histograms[i], 8));
     }
+}
+
+void ko_qv_log_gamma(std::span<const uint16_t> table) {
+    const auto file = dump_file("gamma");
+    if (!file) return;
+    fputs("# gamma = {\n", file.get());
+    print(file.get(), "#   ", "%8d,", table.first(table.size() / 16 * 16));
+    fputs("# };\n\n", file.get());
+    for (const uint16_t value : table) fprintf(file.get(), "%d\n", value);
 }

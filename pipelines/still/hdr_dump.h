@@ -29,5 +29,7 @@ void log_pictures(const char* name, std::span<const Frame> pictures);
 // The pyramids that the outer exposures are aligned by, each followed by that of the middle one
 void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms);
 
+// Texts: <name>_<time>.log
+void ko_qv_log_gamma(std::span<const uint16_t> table);
 void ko_qv_log_warp_params(std::span<const Motion> motions);
 void ko_qv_log_histogram(std::span<const Histogram> histograms);   // with their distributions

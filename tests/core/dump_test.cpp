@@ -61,7 +61,6 @@ TEST_F(DumpIsOff, NothingIsWritten) {
     const Picture grey = counting(Layout::grey, {3, 2});
     ko_qv_log_ko_frame("in", {grey});
     ko_qv_log_pgm_frame("in", grey->planes[0]);
-    ko_qv_log_gamma({});
     EXPECT_EQ(files(), 0u);
 }
 
@@ -85,16 +84,6 @@ TEST_F(Dump, ImagesHaveTheHeaderOfTheirKind) {
     EXPECT_EQ(image("deep_1x1.ppm"), "P6\n1 1 255\n\xFF\xFE\xFF");
     ko_qv_log_ppm16_frame("deep", deep);
     EXPECT_EQ(image("deep_1x1.ppm"), "P6\n1 1 65535\n\x03\xFE\x03\xFA\x12\x34");
-}
-
-TEST_F(Dump, GammaTablesAreReadableAsText) {
-    std::vector<uint16_t> table(17, 65535);
-    ko_qv_log_gamma(table);
-    std::string expected = "# gamma = {\n#   ";
-    for (int i = 0; i < 16; ++i) expected += "   65535,";
-    expected += "\n# };\n\n";
-    for (int i = 0; i < 17; ++i) expected += "65535\n";
-    EXPECT_EQ(folder.read(("gamma_" + ko_qv_log_get_timestamp() + ".log").c_str()), expected);
 }
 
 TEST_F(Dump, WritersTellOfTheirFailures) {

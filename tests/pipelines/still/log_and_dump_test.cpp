@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "core/log.h"
+#include "pipelines/still/hdr_dump.h"
 #include "scenes/room.h"
 #include "tests/support/system_folder.h"
 
@@ -91,5 +93,18 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
         for (const char* text : c.missing)
             EXPECT_EQ(found.find(text), found.npos) << c.configuration << text << "\nin\n" << found;
     }
+}
+
+TEST(LogAndDump, GammaTablesAreReadableAsText) {
+    const SystemFolder folder("log_dest=0\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    ko_qv_log_gamma(std::vector<uint16_t>(17, 65535));
+    std::string expected = "# gamma = {\n#   ";
+    for (int i = 0; i < 16; ++i) expected += "   65535,";
+    expected += "\n# };\n\n";
+    for (int i = 0; i < 17; ++i) expected += "65535\n";
+    EXPECT_EQ(folder.read(("gamma_" + ko_qv_log_get_timestamp() + ".log").c_str()), expected);
+    ko_qv_uninit(context);
 }
 }
