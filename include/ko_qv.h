@@ -219,8 +219,8 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
  * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
  * frames as far as they agree and always enhances contrast and detail. It uses the first 8 frames, on the IPU
  * the first 3, and its output may be the first frame. The IPU needs load_extensions below. Version 2,
- * KO_QV_TARGET_REFERENCE_V2, also removes noise within the picture, and shows more of the first frame the
- * lower the gain. */
+ * KO_QV_TARGET_REFERENCE_V2 and KO_QV_TARGET_GPU_V2, also removes noise within the picture, and shows more of
+ * the first frame the lower the gain. The GPU takes bursts of 3 frames alone. */
 typedef struct ko_qv_ull ko_qv_ull;
 /* Version 2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {
