@@ -8,6 +8,7 @@
 #include "core/error.h"
 #include "core/image.h"
 #include "tests/support/noise.h"
+#include "tests/support/same_samples.h"
 
 namespace {
 // A function of whole coordinates that works out each value once
@@ -156,13 +157,7 @@ TEST(SceIpu, EverySampleFollowsTheFormulas) {
                     source.chroma->row(y)[x] = 90 + y / 29 * 17 % 60 + colours->row(y)[x] % 20;
             plain_enhancement(SceNumbers(settings), source, expected);
             ko_qv_sce_ipu_ref(settings, source, result);
-            for (const auto& [plane, right] :
-                 {std::pair(result.luma.operator->(), expected.luma.operator->()),
-                  {result.chroma.operator->(), expected.chroma.operator->()}})
-                for (int y = 0; y < plane->height; ++y)
-                    for (int x = 0; x < plane->width; ++x)
-                        ASSERT_EQ(plane->row(y)[x], right->row(y)[x])
-                            << size.width << " x " << size.height << " at " << x << ", " << y;
+            EXPECT_TRUE(same_samples(result, expected)) << size.width << " x " << size.height;
         }
 }
 

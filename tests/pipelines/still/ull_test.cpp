@@ -245,8 +245,8 @@ TEST_F(Ull, OpenclGivesTheBytesOfTheProcessor) {
             ASSERT_EQ(compose_on(KO_QV_TARGET_REFERENCE_V2, burst, gain), 0) << name;
             const std::vector<uint8_t> picture = pixels(*burst.out), small = pixels(*burst.out_postview);
             ASSERT_EQ(compose_on(KO_QV_TARGET_GPU_V2, burst, gain), 0) << name;
-            EXPECT_TRUE(pixels(*burst.out) == picture) << name << ", " << samples_at_once;
-            EXPECT_TRUE(pixels(*burst.out_postview) == small) << name << ", " << samples_at_once;
+            EXPECT_TRUE(same_samples(*burst.out, picture)) << name << ", " << samples_at_once;
+            EXPECT_TRUE(same_samples(*burst.out_postview, small)) << name << ", " << samples_at_once;
         }
     }
     Burst two = noisy_burst(2, 32, [](int) { return 200; });

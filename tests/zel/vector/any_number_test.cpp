@@ -135,7 +135,7 @@ TEST(AnyNumber, HasSumsNormsAndRamps) {
     EXPECT_EQ(difference.sum, 65537);
     EXPECT_EQ(difference.squares, 4294836229);
     const ZelComplex<float> x{1, 2}, y{3, 4};
-    EXPECT_EQ(dot_product(&x, &y, 1), (WideComplex{-5, 10}));
+    EXPECT_EQ(dot_product(&x, &y, 1), (WidestComplex{-5, 10}));
 
     uint8_t bytes[4];
     ramp(bytes, 4, 253.6, 1);
