@@ -27,7 +27,7 @@ void map_pixels(ZelPixel pixel, Samples<const S> src, Samples<D> dst, ZelSize ro
 }
 
 // Halves go to even, and what isn't a number becomes the highest integer.
-template <class D> D nearest(Wide x) {
+template <class D> D nearest(Widest x) {
     using Limits = std::numeric_limits<D>;
     return Limits::is_integer && std::isnan(x) ? Limits::max() : Narrow<D>::from(x, zelRoundNearestEven, 0);
 }
@@ -40,7 +40,7 @@ void convert_pixels(ZelPixel pixel, Samples<const S> src, Samples<D> dst, ZelSiz
 // The range from `least` to `most` becomes 0 to 255.
 template <class S>
 void scale_pixels(ZelPixel pixel, Samples<const S> src, Samples<uint8_t> dst, ZelSize roi, S least, S most) {
-    const Wide factor = 255 / (wide(most) - wide(least));
+    const Widest factor = 255 / (wide(most) - wide(least));
     map_pixels(pixel, src, dst, roi,
                [&](S sample, int) { return nearest<uint8_t>((wide(sample) - wide(least)) * factor); });
 }
@@ -100,7 +100,7 @@ template <class T> void twist_pixels(const Samples<const T> (&src)[3], const Sam
                                      int distance, ZelSize roi, const float (&matrix)[3][4]) {
     for (int y = 0; y < roi.height; ++y)
         for (int64_t x = 0; x < roi.width; ++x) {
-            Wide old[3];
+            Widest old[3];
             for (int c = 0; c < 3; ++c) old[c] = src[c].row(y)[x * distance];
             for (int c = 0; c < 3; ++c) {
                 const auto& w = matrix[c];

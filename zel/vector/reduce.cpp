@@ -1,5 +1,5 @@
 // The levels add in different orders and precisions, which shows in the last bits. An order is a number of
-// partial sums that take interleaved elements and are folded into fewer and fewer.
+// partial sums, each of every n-th element, which are folded into fewer and fewer.
 #include "zel/core/rows.h"
 #include "zel/core/saturate.h"
 #include "zel/vector/operations.h"

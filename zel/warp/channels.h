@@ -62,7 +62,7 @@ template <class Byte> struct Channels {   // uint8_t, const or not
 };
 
 // Rounds halves away from zero and keeps within the range of integers.
-template <class T> T to_sample(double value) {
+template <class T> T rounded_away(double value) {
     if constexpr (std::is_floating_point_v<T>) return static_cast<T>(value);
     using Range = std::numeric_limits<T>;
     const double within = std::clamp<double>(value, Range::min(), Range::max());

@@ -85,7 +85,7 @@ template <class T, class Weight, int count> T mixed(const T* src, int64_t row_st
         value += down.weight[j] * sum;
     }
     if constexpr (whole) value = (value + (1 << 19)) >> 20;
-    return to_sample<T>(value);
+    return rounded_away<T>(value);
 }
 
 template <class T, auto taps> void write(const Sampler& s, int x, int y, int count) {

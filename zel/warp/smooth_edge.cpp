@@ -32,7 +32,7 @@ void zelImgWarpSmoothEdge(void* data, int step, int layout_code, const Quad& qua
                         return steep ? dst.at<T>(k, q, p) : dst.at<T>(k, p, q);
                     };
                     *at(outer) =
-                        to_sample<T>(*at(outer) * std::abs(y - outer) + *at(inner) * std::abs(y - inner));
+                        rounded_away<T>(*at(outer) * std::abs(y - outer) + *at(inner) * std::abs(y - inner));
                 }
             });
         }

@@ -60,7 +60,7 @@ template <class T> struct OneConstant {
     T operator[](int64_t) const { return value; }
 };
 template <class T> struct ThreeConstants {
-    T values[Vec<T>::size + 2];   // interleaved
+    T values[Vec<T>::size + 2];   // again and again
     ThreeConstants row(int64_t) const { return *this; }
     T operator[](int64_t i) const { return values[i % 3]; }
 };
@@ -130,9 +130,9 @@ ZEL_WITH_CONSTANT(zelImgMulC_8u_c1_sfs, Multiply, uint8_t)
 ZelStatus zelImgAddC_16u_c3_sfs(const uint16_t* src, int src_step, const uint16_t* values, uint16_t* dst,
                                 int dst_step, ZelSize roi, int scale) {
     if (!values) return zelStsNullPtrErr;
-    ThreeConstants<u16> interleaved;
-    for (int i = 0; i < Vec<u16>::size + 2; ++i) interleaved.values[i] = values[i % 3];
-    return calculate<Add, u16>(interleaved, {src, src_step}, {dst, dst_step}, roi, scale, 3);
+    ThreeConstants<u16> constants;
+    for (int i = 0; i < Vec<u16>::size + 2; ++i) constants.values[i] = values[i % 3];
+    return calculate<Add, u16>(constants, {src, src_step}, {dst, dst_step}, roi, scale, 3);
 }
 
 #define ZEL_SQUARE(name, T)                                                                    \

@@ -15,12 +15,12 @@ ZEL_OPERATION(zelImgSet_32f_c1, Fill<float>);
 // The source with a border around it: `top` rows above and `left` columns beside it, and what is left of
 // dst_size. With the source already in place inside the destination (src == dst, both its first pixel), only
 // the border is written.
-template <class Sample> using Border = ZelStatus(const Sample* src, int src_step, ZelSize src_size,
-                                                 Sample* dst, int dst_step, ZelSize dst_size, int top,
-                                                 int left);
-Border<uint8_t> zelImgCopyReplicateBorder_8u_c1;
-Border<uint16_t> zelImgCopyReplicateBorder_16u_c1;
-Border<int16_t> zelImgCopyReplicateBorder_16s_c1;
+template <class Sample> using CopyWithBorder = ZelStatus(const Sample* src, int src_step, ZelSize src_size,
+                                                         Sample* dst, int dst_step, ZelSize dst_size, int top,
+                                                         int left);
+CopyWithBorder<uint8_t> zelImgCopyReplicateBorder_8u_c1;
+CopyWithBorder<uint16_t> zelImgCopyReplicateBorder_16u_c1;
+CopyWithBorder<int16_t> zelImgCopyReplicateBorder_16s_c1;
 // Borders of one value are never added in place.
 template <class Sample> using ConstBorder = ZelStatus(const Sample* src, int src_step, ZelSize src_size,
                                                       Sample* dst, int dst_step, ZelSize dst_size, int top,
