@@ -1,6 +1,8 @@
 #include "core/scale.h"
 
+#include <array>
 #include <numeric>
+#include <vector>
 
 #include "core/convert.h"
 #include "core/error.h"
@@ -173,23 +175,4 @@ int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t inte
         });
     };
     return guarded(tag, scale_checked) ? 1 : 0;
-}
-
-BorderedPicture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src, ZelBorderType border) {
-    require(src.layout == Layout::yuv420, "Invalid frame format.");
-    const auto room = [](int length, int multiple) {
-        const int least = static_cast<int>(static_cast<float>(double{0.039f} * length));
-        return round_up(least, multiple);
-    };
-    const int left = room(src.size.width, 64), top = room(src.size.height, 32);
-    const int width = round_up(src.size.width, 128) + 2 * left,
-              height = round_up(src.size.height, 64) + 2 * top;
-    BorderedPicture result{Picture(Layout::yuv420, {width, height}), left, top};
-    for (int i = 0; i < 3; ++i) {
-        const int shared = i ? 2 : 1;
-        copy(ko_qv_get_roi<uint8_t>(
-                 src.planes[i], {-left / shared, -top / shared, width / shared, height / shared}, {border}),
-             result.picture->planes[i]);
-    }
-    return result;
 }

@@ -1,7 +1,6 @@
 // Pictures of one size from those of another.
 #pragma once
 #include "core/image.h"
-#include "core/tiles.h"
 #include "include/ko_qv.h"
 #include "zel/core/operation.h"
 
@@ -14,10 +13,3 @@ void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpol
 // The host's records are checked first. 0, or 1 on failure.
 int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);   // unless packed
 int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation, int32_t gdc_model);
-
-// Planar 4:2:0 with room around it, for warps that look beyond its edges
-struct BorderedPicture {
-    Picture picture;
-    int left, top;   // where the source begins, in luma samples
-};
-BorderedPicture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src, ZelBorderType border);

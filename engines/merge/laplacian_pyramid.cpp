@@ -3,6 +3,7 @@
 #include "core/convert.h"
 #include "core/error.h"
 #include "core/scale.h"
+#include "core/tiles.h"
 #include "platform/parallel.h"
 #include "zel/filter/operations.h"
 

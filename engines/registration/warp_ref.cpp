@@ -2,20 +2,30 @@
 
 #include "core/border.h"
 #include "core/convert.h"
-#include "core/scale.h"
+#include "core/tiles.h"
 #include "engines/registration/warp_gdc.h"
 #include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
 
+Picture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src) {
+    const auto [size, margin] = ko_qv_warp_envelope_size(src.size);
+    const ZelRect luma{-margin.x, -margin.y, size.width, size.height},
+        colour{luma.x / 2, luma.y / 2, luma.width / 2, luma.height / 2};
+    Picture padded(Layout::yuv420, size);
+    for (int i = 0; i < 3; ++i)
+        copy(ko_qv_get_roi<uint8_t>(src.planes[i], i ? colour : luma), padded->planes[i]);
+    return padded;
+}
+
 void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode, Nv12<uint8_t> dst) {
     const Picture source(Layout::yuv420, frame.luma.size()), warped(Layout::yuv420, frame.luma.size());
     convert(frame, source);
-    const BorderedPicture padded = ko_frame_yuv420_copy_with_border(source, zelBorderReplicate);
+    const Picture padded = ko_frame_yuv420_copy_with_border(source);
     parallel_for(3, [&](int i) {
         if (mode == 2)
-            warp_plane_gdc_v2(padded.picture->planes[i], grid, i > 0, warped->planes[i]);
+            warp_plane_gdc_v2(padded->planes[i], grid, i > 0, warped->planes[i]);
         else
-            warp_plane_gdc_v1(padded.picture->planes[i], grid, i > 0, warped->planes[i]);
+            warp_plane_gdc_v1(padded->planes[i], grid, i > 0, warped->planes[i]);
     });
     convert(warped, dst);
 }

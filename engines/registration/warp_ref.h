@@ -1,6 +1,6 @@
 // The warp of the target that stands in for the image-processing unit.
 #pragma once
-#include "core/view.h"
+#include "core/image.h"
 #include "engines/registration/warp_descr.h"
 
 // To other memory, by a grid that ko_qv_warp_calc_coordinates accepted.
@@ -9,6 +9,9 @@
 // and the frame itself shows along the edges, unaligned, where the motion leads beyond them.
 void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
                     const ko_qv_acceleration_api* unit, Nv12<uint8_t> dst);
+
+// A picture in planar 4:2:0 as the unit reads it: its edges continue through the padded frame.
+Picture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src);
 
 // The unit's way, with the mode of the grid. The frame may be in the same place.
 void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode, Nv12<uint8_t> dst);

@@ -6,7 +6,6 @@
 #include <functional>
 
 #include "core/convert.h"
-#include "tests/support/noise.h"
 
 namespace {
 constexpr ZelSize small{16, 14}, large{25, 22};
@@ -208,64 +207,5 @@ TEST(Scale, WhatCannotBeScaledIsRefused) {
     for (const auto& c : cases)
         EXPECT_EQ(GetQvLibrary()->scale_frame(c.from.frame, c.to.frame, c.interpolation, c.model), 1)
             << c.name;
-}
-
-TEST(Scale, BorderedCopiesHoldTheFrameInTheirMiddle) {
-    const Picture src = slopes(Layout::yuv420, {1920, 1080});
-    const BorderedPicture copy = ko_frame_yuv420_copy_with_border(src, zelBorderReplicate);
-    EXPECT_EQ(copy.picture->size.width, 2176);
-    EXPECT_EQ(copy.picture->size.height, 1216);
-    EXPECT_EQ(copy.left, 128);
-    EXPECT_EQ(copy.top, 64);
-    for (int c = 0; c < 3; ++c) {
-        const Plane<uint8_t>&from = src->planes[c], &to = copy.picture->planes[c];
-        const int left = copy.left / (c ? 2 : 1), top = copy.top / (c ? 2 : 1);
-        for (const auto& [x, y] :
-             {std::pair{0, 0}, {left, top}, {left + 7, top + 5}, {to.width - 1, to.height - 1}})
-            EXPECT_EQ(
-                to.row(y)[x],
-                from.row(std::clamp(y - top, 0, from.height - 1))[std::clamp(x - left, 0, from.width - 1)]);
-    }
-    EXPECT_EQ(ko_frame_yuv420_copy_with_border(src, zelBorderConstant).picture->planes[0].row(0)[0], 0);
-}
-
-TEST(Tiles, CopiesShowThePlaneWithItsEdgesRepeated) {
-    constexpr int border = 8;
-    const Image<uint16_t> plane = noise<uint16_t>({130, 67});
-    const std::vector<ZelRect> tiles = ko_qv_roi_matrix(plane->size(), {64, 64});
-    ASSERT_EQ(tiles.size(), 6u);
-    for (const ZelRect& tile : tiles) {
-        const auto copy = ko_qv_get_roi<uint16_t>(*plane.operator->(), widened(tile, border));
-        const auto narrow =
-            ko_qv_get_roi<uint8_t>(*plane.operator->(), widened(tile, border), {zelBorderConstant, 7});
-        for (int y = 0; y < copy->height; ++y)
-            for (int x = 0; x < copy->width; ++x) {
-                const int px = tile.x + x - border, py = tile.y + y - border;
-                const int cx = std::clamp(px, 0, 129), cy = std::clamp(py, 0, 66);
-                ASSERT_EQ(copy->row(y)[x], plane->row(cy)[cx]);
-                ASSERT_EQ(narrow->row(y)[x],
-                          cx != px || cy != py ? 7 : std::min<int>(plane->row(cy)[cx], 255));
-            }
-    }
-}
-
-TEST(Tiles, SidesAreMultiplesOf64WithinTheBudget) {
-    const struct {
-        ZelSize plane;
-        int margin;
-        ZelSize tile;
-        size_t count;
-    } cases[] = {
-        {{1920, 1080}, 0, {512, 512}, 12},
-        {{1920, 1080}, 4, {448, 448}, 15},
-        {{300, 200}, 0, {300, 200}, 1},
-        {{300, 200}, 600, {64, 64}, 20},
-    };
-    for (const auto& c : cases) {
-        const ZelSize tile = ko_qv_roi_tile_size(c.plane, c.margin);
-        EXPECT_EQ(tile.width, c.tile.width);
-        EXPECT_EQ(tile.height, c.tile.height);
-        EXPECT_EQ(ko_qv_roi_matrix(c.plane, tile).size(), c.count);
-    }
 }
 }

@@ -5,7 +5,9 @@
 #include <cmath>
 #include <random>
 
+#include "core/convert.h"
 #include "tests/engines/registration/moved.h"
+#include "tests/support/noise.h"
 #include "tests/support/same_samples.h"
 
 namespace {
@@ -84,5 +86,22 @@ TEST_F(Grid, MotionsAreRefusedOrFollowedToTheEdge) {
     }
     EXPECT_GT(followed, 50);
     EXPECT_LT(followed, 290);
+}
+
+TEST(PaddedFrame, RepeatsThePicturesEdges) {
+    const Picture src(Layout::yuv420, {1920, 1080});
+    for (int i = 0; i < 3; ++i) copy(noise<uint8_t>(src->planes[i].size(), i), src->planes[i]);
+    const Picture padded = ko_frame_yuv420_copy_with_border(src);
+    EXPECT_EQ(padded->size.width, 2176);
+    EXPECT_EQ(padded->size.height, 1216);
+    for (int c = 0; c < 3; ++c) {
+        const Plane<uint8_t>&from = src->planes[c], &to = padded->planes[c];
+        const int left = c ? 64 : 128, top = c ? 32 : 64;
+        for (const auto& [x, y] :
+             {std::pair{0, 0}, {left, top}, {left + 7, top + 5}, {to.width - 1, to.height - 1}})
+            EXPECT_EQ(
+                to.row(y)[x],
+                from.row(std::clamp(y - top, 0, from.height - 1))[std::clamp(x - left, 0, from.width - 1)]);
+    }
 }
 }
