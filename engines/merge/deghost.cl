@@ -43,9 +43,9 @@ kernel void find_ghosts(global const uint8_t* reference_luma, DevicePlane refere
     }
 }
 
-// As ko_qv_box_with_gain, for a radius of up to 4
-kernel void amplify(global const uint8_t* from, global uint8_t* to, DevicePlane map, int radius,
-                    float of_area, int gain, int inverted) {
+// As ko_qv_box_with_gain
+kernel void amplify(global const uint8_t* from, global uint8_t* to, DevicePlane map, int radius, int gain,
+                    int inverted) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     uint16_t columns[samples_at_once + 8], sums[samples_at_once];
     uint8_t results[samples_at_once];
@@ -61,7 +61,8 @@ kernel void amplify(global const uint8_t* from, global uint8_t* to, DevicePlane 
     for (int i = 0; i < samples_at_once; ++i) sums[i] = 0;
     for (int j = 0; j <= 2 * radius; ++j)
         for (int i = 0; i < samples_at_once; ++i) sums[i] += columns[i + j];
-    for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(sums[i], of_area, gain, inverted);
+    const BoxArea area = box_area(radius);
+    for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(sums[i], area, gain, inverted);
     const int count = min(samples_at_once, map.width - first);
     for (int i = 0; i < count; ++i) to[place(map, first + i, y)] = results[i];
 }

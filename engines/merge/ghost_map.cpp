@@ -1,7 +1,6 @@
 #include "engines/merge/ghost_map.h"
 
 #include <algorithm>
-#include <bit>
 #include <vector>
 
 #include "core/box.h"
@@ -39,28 +38,50 @@ ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint
     }
 }
 
-ALSO_FOR_AVX2 static void box_row(Plane<const uint8_t> src, int y, int radius, uint16_t gain, bool inverted,
-                                  Arithmetic arithmetic, uint8_t* to) {
-    const auto sums = box_sums<uint16_t>(src, y, radius, [](int sample) { return sample; });
-    const int area = (2 * radius + 1) * (2 * radius + 1);
-    const uint8_t flipped = inverted ? 255 : 0;
-    if (arithmetic == Arithmetic::whole_numbers) {
-        const int log2_area = std::bit_width(static_cast<unsigned>(area)) - 1;
-        const uint32_t factor = (gain << (6 + log2_area)) / area, below_half = (1 << (log2_area - 1)) - 1;
-        const uint16_t most = inverted ? 255 * area : 0;
-        for (int x = 0; x < src.width; ++x) {
-            const uint32_t sum = std::abs(most - sums[x]),
-                           share = (sum + below_half + (sum >> log2_area & 1)) >> log2_area;
-            to[x] = std::min<uint32_t>(rounded<10>(share * factor), 255) ^ flipped;
-        }
-        return;
+// Rows of a band: the sums of columns follow from one row to the next.
+template <int radius> ALSO_FOR_AVX2 static void box_rows(Plane<const uint8_t> src, int begin, int end,
+                                                         uint16_t gain, bool inverted, Arithmetic arithmetic,
+                                                         Plane<uint8_t> dst) {
+    const int width = src.width;
+    std::vector<uint16_t> columns(width + 2 * radius);
+    uint16_t* const down = columns.data() + radius;
+    for (int j = -radius - 1; j < radius; ++j) {
+        const uint8_t* const row = src.nearest_row(begin + j);
+        for (int x = 0; x < width; ++x) down[x] += row[x];
     }
-    const float of_area = 1.0f / area;
-    for (int x = 0; x < src.width; ++x) to[x] = amplified(sums[x], of_area, gain, flipped);
+    const auto sum_at = [down](int x) {
+        uint16_t sum = 0;
+        for (int i = -radius; i <= radius; ++i) sum += down[x + i];
+        return sum;
+    };
+    const BoxArea area = box_area(radius);
+    const uint8_t flipped = inverted ? 255 : 0;
+    for (int y = begin; y < end; ++y) {
+        const uint8_t *const last = src.nearest_row(y + radius), *const gone =
+                                                                     src.nearest_row(y - radius - 1);
+        for (int x = 0; x < width; ++x) down[x] += last[x] - gone[x];
+        std::fill_n(columns.data(), radius, down[0]);
+        std::fill_n(down + width, radius, down[width - 1]);
+        uint8_t* const to = dst.row(y);
+        if (arithmetic == Arithmetic::whole_numbers) {
+            const uint32_t factor = (gain << (6 + area.bits)) / area.samples,
+                           below_half = (1 << (area.bits - 1)) - 1;
+            const uint16_t most = inverted ? 255 * area.samples : 0;
+            for (int x = 0; x < width; ++x) {
+                const uint32_t sum = std::abs(most - sum_at(x)),
+                               share = (sum + below_half + (sum >> area.bits & 1)) >> area.bits;
+                to[x] = std::min<uint32_t>(rounded<10>(share * factor), 255) ^ flipped;
+            }
+        } else {
+            for (int x = 0; x < width; ++x) to[x] = amplified(sum_at(x), area, gain, flipped);
+        }
+    }
 }
 
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
                          Plane<uint8_t> dst) {
-    parallel_for(dst.height,
-                 [&](int y) { may_throw(box_row)(src, y, radius, gain, inverted, arithmetic, dst.row(y)); });
+    const auto rows = radius == 1 ? box_rows<1> : radius == 2 ? box_rows<2> : box_rows<4>;
+    parallel_for_bands(dst.height, 16, [&](int begin, int end) {
+        may_throw(rows)(src, begin, end, gain, inverted, arithmetic, dst);
+    });
 }
