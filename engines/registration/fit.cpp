@@ -66,52 +66,86 @@ struct Patch {
     float slopes_times(const Patch& other) const { return dx * other.dx + dy * other.dy; }
 };
 
-// `samples` has 5 rows of 5.
-Patch measure(const uint8_t* samples, int64_t stride) {
-    static constexpr int value[5][5] = {{3, 18, 31, 18, 3},
-                                        {18, 127, 220, 127, 18},
-                                        {31, 220, 380, 220, 31},
-                                        {18, 127, 220, 127, 18},
-                                        {3, 18, 31, 18, 3}};
-    static constexpr int slope[5][2] = {
-        {8, 21}, {55, 144}, {95, 249}, {55, 144}, {8, 21}};   // outer and inner column
-    int sum = 0, dx = 0, dy = 0;
-    for (int y = 0; y < 5; ++y)
-        for (int x = 0; x < 5; ++x) {
-            const int sample = samples[y * stride + x];
-            const auto weight = [](int along, int across) {
-                return along == 2 ? 0 : (along < 2 ? -1 : 1) * slope[across][along == 1 || along == 3];
-            };
-            sum += sample * value[y][x];
-            dx += sample * weight(x, y);
-            dy += sample * weight(y, x);
+// The samples around a point: 5 rows of 5, and zeros that make the vectors whole
+constexpr int side = 5, patch_room = 32;
+using Samples = int16_t[patch_room];
+
+constexpr struct Offsets {   // from the middle
+    int x[patch_room]{}, y[patch_room]{};
+    constexpr Offsets() {
+        for (int i = 0; i < side * side; ++i) x[i] = i % side - 2, y[i] = i / side - 2;
+    }
+} offsets;
+struct PatchWeights {
+    Samples value, dx, dy;
+};
+constexpr PatchWeights patch_weights = [] {
+    constexpr int value[side][side] = {{3, 18, 31, 18, 3},
+                                       {18, 127, 220, 127, 18},
+                                       {31, 220, 380, 220, 31},
+                                       {18, 127, 220, 127, 18},
+                                       {3, 18, 31, 18, 3}};
+    constexpr int slope[side][side] = {{-8, -21, 0, 21, 8},
+                                       {-55, -144, 0, 144, 55},
+                                       {-95, -249, 0, 249, 95},
+                                       {-55, -144, 0, 144, 55},
+                                       {-8, -21, 0, 21, 8}};
+    PatchWeights weights{};
+    for (int y = 0; y < side; ++y)
+        for (int x = 0; x < side; ++x) {
+            weights.value[y * side + x] = value[y][x];
+            weights.dx[y * side + x] = slope[y][x];
+            weights.dy[y * side + x] = slope[x][y];
         }
-    return {float(sum >> 4), float(dx >> 4), float(dy >> 4)};
+    return weights;
+}();
+
+Patch measure(const Samples& samples) {
+    int value = 0, dx = 0, dy = 0;
+    for (int i = 0; i < patch_room; ++i) value += samples[i] * patch_weights.value[i];
+    for (int i = 0; i < patch_room; ++i) dx += samples[i] * patch_weights.dx[i];
+    for (int i = 0; i < patch_room; ++i) dy += samples[i] * patch_weights.dy[i];
+    return {float(value >> 4), float(dx >> 4), float(dy >> 4)};
+}
+
+Patch measure(Plane<const uint8_t> picture, int x, int y) {
+    Samples samples{};
+    for (int j = 0; j < side; ++j) std::copy_n(picture.row(y + j - 2) + x - 2, side, samples + j * side);
+    return measure(samples);
 }
 
 // The same where a motion leads; none beside the picture.
 std::optional<Patch> measure_moved(Plane<const uint8_t> moving, const Motion& motion, int x, int y) {
-    constexpr int side = 5;
-    double columns[side * side], rows[side * side];
-    for (int j = 0; j < side; ++j) {
-        const zel::RowTransform transform(motion.c, y + j - 2);
-        for (int i = 0; i < side; ++i) {
-            const zel::Point p = transform(x + i - 2);
-            columns[j * side + i] = p.x, rows[j * side + i] = p.y;
-        }
+    double columns[patch_room], rows[patch_room];
+    for (int i = 0; i < patch_room; ++i) {
+        const zel::Point p = zel::RowTransform(motion.c, y + offsets.y[i])(x + offsets.x[i]);
+        columns[i] = p.x, rows[i] = p.y;
     }
-    uint8_t patch[side * side];
-    for (int i = 0; i < side * side; ++i) {
-        if (!(columns[i] >= 0 && columns[i] <= moving.width - 2 && rows[i] >= 0 &&
-              rows[i] <= moving.height - 2))
+    for (const int corner : {0, side - 1, side * (side - 1), side * side - 1})
+        if (!(columns[corner] >= 0 && columns[corner] <= moving.width - 2 && rows[corner] >= 0 &&
+              rows[corner] <= moving.height - 2))
             return {};
+
+    int places[patch_room];
+    float fx[patch_room], fy[patch_room];
+    for (int i = 0; i < patch_room; ++i) {
         const int column = static_cast<int>(columns[i]), row = static_cast<int>(rows[i]);
-        const float fx = static_cast<float>(columns[i] - column), fy = static_cast<float>(rows[i] - row);
-        const uint8_t *const top = moving.row(row) + column, *const bottom = moving.row(row + 1) + column;
-        patch[i] = static_cast<uint8_t>((top[0] * (1 - fy) + bottom[0] * fy) * (1 - fx) +
-                                        (top[1] * (1 - fy) + bottom[1] * fy) * fx);
+        fx[i] = static_cast<float>(columns[i] - column), fy[i] = static_cast<float>(rows[i] - row);
+        places[i] = row * moving.stride + column;
     }
-    return measure(patch, side);
+    uint16_t above[patch_room]{}, below[patch_room]{};   // two neighbours each
+    for (int i = 0; i < side * side; ++i) {
+        const uint8_t *const at = moving.data + places[i], *const next = at + moving.stride;
+        above[i] = at[0] | at[1] << 8;
+        below[i] = next[0] | next[1] << 8;
+    }
+    Samples samples;
+    for (int i = 0; i < patch_room; ++i) {
+        const float left = (above[i] & 255) * (1 - fy[i]) + (below[i] & 255) * fy[i],
+                    right = (above[i] >> 8) * (1 - fy[i]) + (below[i] >> 8) * fy[i];
+        samples[i] = static_cast<int>(left * (1 - fx[i]) + right * fx[i]);
+    }
+    return measure(samples);
 }
 
 // What one point says of the motion that is still missing: the sum of slopes * parameters equals the
@@ -127,7 +161,7 @@ ALSO_FOR_AVX2 Equation find_equation(Plane<const uint8_t> reference, Plane<const
                                      const Motion& motion, int x, int y, zel::Point origin) {
     const std::optional<Patch> there = measure_moved(moving, motion, x, y);
     if (!there) return {};
-    const Patch here = measure(reference.row(y - 2) + x - 2, reference.stride);
+    const Patch here = measure(reference, x, y);
     const double dx = (here.dx + there->dx) * 0.5, dy = (here.dy + there->dy) * 0.5,
                  error = there->value - here.value;
     const double X = x - origin.x, Y = y - origin.y;
@@ -157,19 +191,24 @@ void find_equations(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
 using Products = double[entries][entries + 1];
 ALSO_FOR_AVX2 void add_up(const std::vector<Equation>& equations, const std::vector<double>& weights,
                           Products& sums) {
-    double squares[entries][entries] = {}, differences[entries] = {};
-    for (size_t i = 0; i < equations.size(); ++i) {
-        const Row& slopes = equations[i].slopes;
-        for (int row = 0; row < entries; ++row) {
-            const double weighted = slopes[row] * weights[i];
-            for (int column = 0; column < entries; ++column)
-                squares[row][column] += weighted * slopes[column];
-            differences[row] += weighted * equations[i].difference;
+    constexpr int part = 4;   // of the rows: their sums stay in registers
+    for (int first = 0; first < entries; first += part) {
+        double squares[part][entries] = {}, differences[part] = {};
+        for (size_t i = 0; i < equations.size(); ++i) {
+            const Row& slopes = equations[i].slopes;
+#pragma GCC unroll 4
+            for (int row = 0; row < part; ++row) {
+                const double weighted = slopes[first + row] * weights[i];
+#pragma GCC unroll 8
+                for (int column = 0; column < entries; ++column)
+                    squares[row][column] += weighted * slopes[column];
+                differences[row] += weighted * equations[i].difference;
+            }
         }
-    }
-    for (int row = 0; row < entries; ++row) {
-        std::copy_n(squares[row], entries, sums[row]);
-        sums[row][entries] = differences[row];
+        for (int row = 0; row < part; ++row) {
+            std::copy_n(squares[row], entries, sums[first + row]);
+            sums[first + row][entries] = differences[row];
+        }
     }
 }
 
