@@ -26,7 +26,7 @@ void to_yuv(const RgbBlocks<uint8_t>& from, Arithmetic arithmetic, YuvBlocks& to
 // Looks up the pixels of one channel.
 template <class Table, class Code, class Value>
 void look_up(const Table& table, const Code (&codes)[4][blocks_at_once], Value (&values)[4][blocks_at_once]) {
-    for (int pixel = 0; pixel < 4; ++pixel) look_up(table, codes[pixel], values[pixel], blocks_at_once);
+    look_up(table, codes[0], values[0], 4 * blocks_at_once);
 }
 
 // Blocks in a row, and rows of them

@@ -3,6 +3,9 @@
 // same pictures. Lambdas can't have it. The sanitizers' build is without it, so that tests run the older
 // code, too.
 #pragma once
+#include <array>
+
+#include "zel/image/copy_convert/look_up.h"
 
 #if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
 #define ALSO_FOR_AVX2 [[gnu::flatten, gnu::target_clones("default", "avx2")]]
@@ -17,10 +20,13 @@ template <class Function> Function* may_throw(Function* function) {
     return function;
 }
 
-// values[i] = table[codes[i]]. Tables have no vector code; several look-ups under way at once are twice as
-// fast.
+// values[i] = table[codes[i]]. Several look-ups under way at once are twice as fast, and bytes have vector
+// code.
 template <class Table, class Code, class Value>
 void look_up(const Table& table, const Code* codes, Value* values, int count) {
 #pragma GCC unroll 8
     for (int i = 0; i < count; ++i) values[i] = table[codes[i]];
+}
+inline void look_up(const std::array<uint8_t, 256>& table, const uint8_t* codes, uint8_t* values, int count) {
+    zelLookUp_8u(table.data(), codes, values, count);
 }

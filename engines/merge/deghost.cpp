@@ -39,8 +39,9 @@ ALSO_FOR_AVX2 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& w
 
 // Pixels that can't be compared are no ghosts.
 static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
-    for (int y = 0; y < map.height; ++y)
+    parallel_for(map.height, [&](int y) {
         for (int x = 0; x < map.width; ++x) map.row(y)[x] = rounded<8>(map.row(y)[x] * mask.row(y)[x]);
+    });
 }
 
 std::vector<zel::Span> seen_blocks(const Motion& motion, ZelSize frame) {

@@ -32,10 +32,8 @@ ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint
         }
     else
         split_differences(differences, luma, chroma);
-    for (int i = 0; i < blocks_at_once; ++i) {
-        ghosts.luma[i] = params.luma_ramp[luma[i]];
-        ghosts.chroma[i] = params.chroma_ramp[chroma[i]];
-    }
+    look_up(params.luma_ramp, luma, ghosts.luma, blocks_at_once);
+    look_up(params.chroma_ramp, chroma, ghosts.chroma, blocks_at_once);
 }
 
 // Rows of a band: the sums of columns follow from one row to the next.

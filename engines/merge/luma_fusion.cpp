@@ -152,10 +152,10 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
     const int smallest = std::max(static_cast<int>(std::log2(std::min(out.width, out.height))) - 1, 0);
     std::vector<Image<uint8_t>> owned[3];
     std::vector<Plane<const uint8_t>> pyramids[3];
-    for (int i = 0; i < 3; ++i) {
+    parallel_for(3, [&](int i) {
         owned[i].resize(smallest);
         pyramids[i] = gaussian_pyramid(exposures[i], arithmetic, owned[i]);
-    }
+    });
     Image<uint8_t> last;   // the level below
     for (int level = smallest; level >= 0; --level) {
         const Plane<const uint8_t> size = pyramids[0][level];

@@ -25,14 +25,14 @@ std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame)
     return ko_qv_fit_model(reference, frame, {.range_high = 250});
 }
 
-GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame) {
+GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame,
+                          const std::array<Image<uint8_t>, 2>& evened) {
     const ZelSize size = reference.luma.size();
     const auto tones = even_tones(reference.histogram, frame.histogram);
-    const Image<uint8_t> images[] = {Image<uint8_t>(size), Image<uint8_t>(size)};
-    map_levels(reference.luma, tones[0], images[0]);
-    map_levels(frame.luma, tones[1], images[1]);
+    map_levels(reference.luma, tones[0], evened[0]);
+    map_levels(frame.luma, tones[1], evened[1]);
     const int levels = bracket_levels(size);
-    const std::optional<Motion> motion = fit_evened(Pyramid(images[0], levels), Pyramid(images[1], levels));
+    const std::optional<Motion> motion = fit_evened(Pyramid(evened[0], levels), Pyramid(evened[1], levels));
     if (!motion) return {no_motion, true};
     return {*motion, ko_qv_warp_exceeds_envelope(size, *motion)};
 }

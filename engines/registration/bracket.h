@@ -7,7 +7,9 @@ struct Exposure {
     Plane<const uint8_t> luma;
     const Histogram& histogram;   // of this frame, or of a smaller one that shows the same
 };
-GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame);
+// `evened` has room for both at full size.
+GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame,
+                          const std::array<Image<uint8_t>, 2>& evened);
 
 // The steps of it, for targets that make the pyramids themselves. The tables spread the tones of both
 // exposures evenly, so that they look alike.

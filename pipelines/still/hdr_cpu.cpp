@@ -23,9 +23,13 @@ std::array<Histogram, 3> luma_histograms(const Bracket& pictures) {
 std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms) {
     if (is_on(dump_input)) log_pyramids(frames, histograms);
     const StepTimer step("Multires+alignment", 2);
+    const ZelSize size = frames[1].luma.size();
+    const std::array<Image<uint8_t>, 2> evened[] = {{Image<uint8_t>(size), Image<uint8_t>(size)},
+                                                    {Image<uint8_t>(size), Image<uint8_t>(size)}};
     std::array<GlobalMotion, 2> motions;
     parallel_for(2, [&](int i) {
-        motions[i] = fit_exposure({frames[1].luma, histograms[1]}, {frames[2 * i].luma, histograms[2 * i]});
+        motions[i] =
+            fit_exposure({frames[1].luma, histograms[1]}, {frames[2 * i].luma, histograms[2 * i]}, evened[i]);
     });
     return motions;
 }

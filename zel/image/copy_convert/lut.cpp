@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "zel/core/cpu.h"
+#include "zel/image/copy_convert/look_up.h"
 #include "zel/image/copy_convert/operations.h"
 
 using zel::byte_offset;
@@ -62,7 +63,10 @@ template <class Sample> static void look_up(const Sample* src, int64_t src_step,
     for (int y = 0; y < roi.height; ++y) {
         const Sample* const from = byte_offset(src, y * src_step);
         Sample* const to = byte_offset(dst, y * dst_step);
-        for (int x = 0; x < roi.width; ++x) to[x] = table[from[x]];
+        if constexpr (sizeof(Sample) == 1)
+            zelLookUp_8u(table, from, to, roi.width);
+        else
+            for (int x = 0; x < roi.width; ++x) to[x] = table[from[x]];
     }
 }
 
