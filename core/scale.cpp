@@ -7,6 +7,7 @@
 #include "core/convert.h"
 #include "core/error.h"
 #include "core/frame.h"
+#include "platform/parallel.h"
 #include "zel/resize/operations.h"
 
 namespace {
@@ -19,16 +20,14 @@ void for_each_plane(const View<const uint8_t>& src, const View<uint8_t>& dst, co
     require(src.sample_size == 1 && src.layout <= Layout::rgb, "Frame format for scaling unsupported!");
     const auto from = channels_of(src);
     const auto to = channels_of(dst);
-    for (int i = 0; i < 3 && from[i].data; ++i) {
-        if (from[i].step == 1) {
-            body(from[i], to[i], i);
-            continue;
-        }
+    parallel_for(3, [&](int i) {
+        if (!from[i].data) return;
+        if (from[i].step == 1) return body(from[i], to[i], i);
         const Image<uint8_t> alone(from[i].size()), scaled(to[i].size());
         copy(from[i], {alone, 1});
         body(alone, scaled, i);
         copy({scaled, 1}, to[i]);
-    }
+    });
 }
 }
 
