@@ -39,7 +39,8 @@ void ko_qv_deghosting_cl::run(const DeviceNv12<const uint8_t>& reference, const 
     const DeghostSettings& settings = params.settings;
     const auto amplify = [&](const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
                              const DeviceImage<uint8_t>& to) {
-        amplify_.run(size, from.memory(), to, radius, gain, inverted ? 255 : 0);
+        amplify_.run({size.width, (size.height - 1) / amplified_rows + 1}, from.memory(), to, radius, gain,
+                     inverted ? 255 : 0);
     };
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma_, scratch_);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma_, scratch_);
