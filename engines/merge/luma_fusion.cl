@@ -24,6 +24,16 @@ kernel void reduce(global const uint8_t* from, DevicePlane larger, global uint8_
     for (int i = 0; i < count; ++i) to[place(smaller, first + i, y)] = across[i];
 }
 
+// `count` samples from column `first` on. Beyond the edges, the outermost ones repeat.
+static inline void load(global const uint8_t* from, DevicePlane level, int first, int y, int count,
+                        uint8_t* to) {
+    global const uint8_t* const row = from + place(level, 0, clamp(y, 0, level.height - 1));
+    if (first >= 0 && first + count <= level.width)
+        for (int i = 0; i < count; ++i) to[i] = row[first + i];
+    else
+        for (int i = 0; i < count; ++i) to[i] = row[clamp(first + i, 0, level.width - 1)];
+}
+
 // What lies below `columns_at_once` samples, times 4: nothing, if there is no such level.
 static inline void expand(global const uint8_t* from, DevicePlane smaller, int first, int y, int16_t* to) {
     int16_t down[samples_at_once + 2];
@@ -31,22 +41,16 @@ static inline void expand(global const uint8_t* from, DevicePlane smaller, int f
         for (int i = 0; i < columns_at_once; ++i) to[i] = 0;
         return;
     }
-    global const uint8_t *const here = from + place(smaller, 0, y / 2),
-                                *const above = from + place(smaller, 0, max(y / 2 - 1, 0)),
-                                *const below = from + place(smaller, 0, min(y / 2 + 1, smaller.height - 1));
-    for (int i = 0; i < samples_at_once + 2; ++i) {
-        const int x = clamp(first + i - 1, 0, smaller.width - 1);
-        down[i] = y % 2 ? between_rows(here[x], below[x]) : upon_rows(above[x], here[x], below[x]);
-    }
+    uint8_t above[samples_at_once + 2], here[samples_at_once + 2], below[samples_at_once + 2];
+    load(from, smaller, first - 1, y / 2 - 1, samples_at_once + 2, above);
+    load(from, smaller, first - 1, y / 2, samples_at_once + 2, here);
+    load(from, smaller, first - 1, y / 2 + 1, samples_at_once + 2, below);
+    for (int i = 0; i < samples_at_once + 2; ++i)
+        down[i] = y % 2 ? between_rows(here[i], below[i]) : upon_rows(above[i], here[i], below[i]);
     for (int i = 0; i < samples_at_once; ++i) {
         to[2 * i] = upon_columns(down[i], down[i + 1], down[i + 2]);
         to[2 * i + 1] = between_columns(down[i + 1], down[i + 2]);
     }
-}
-
-static inline void load(global const uint8_t* from, DevicePlane level, int first, int y, uint8_t* to) {
-    for (int i = 0; i < columns_at_once; ++i)
-        to[i] = from[place(level, min(2 * first + i, level.width - 1), y)];
 }
 
 // One level. Work items have two columns for each sample of the level below.
@@ -60,9 +64,9 @@ kernel void fuse(global const uint8_t* dark, DevicePlane dark_level, global cons
     uint8_t a[columns_at_once], b[columns_at_once], c[columns_at_once], out[columns_at_once];
     int16_t below_a[columns_at_once], below_b[columns_at_once], below_c[columns_at_once],
         result[columns_at_once], of_dark[columns_at_once], of_middle[columns_at_once];
-    load(dark, dark_level, first, y, a);
-    load(middle, middle_level, first, y, b);
-    load(bright, bright_level, first, y, c);
+    load(dark, dark_level, 2 * first, y, columns_at_once, a);
+    load(middle, middle_level, 2 * first, y, columns_at_once, b);
+    load(bright, bright_level, 2 * first, y, columns_at_once, c);
     expand(below_dark, below, first, y, below_a);
     expand(below_middle, below, first, y, below_b);
     expand(below_bright, below, first, y, below_c);
