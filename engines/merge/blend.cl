@@ -51,8 +51,13 @@ kernel void blend(global const uint8_t* base, DevicePlane base_plane, global con
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     if (first >= destination.width) return;
     int16_t second_weights[samples_at_once], third_weights[samples_at_once];
-    find_weights(second_map, second_blocks, first, y, channels, second_weights);
-    find_weights(third_map, third_blocks, first, y, channels, third_weights);
+    if (channels == 1) {   // Divisions by what the compiler knows are none.
+        find_weights(second_map, second_blocks, first, y, 1, second_weights);
+        find_weights(third_map, third_blocks, first, y, 1, third_weights);
+    } else {
+        find_weights(second_map, second_blocks, first, y, 2, second_weights);
+        find_weights(third_map, third_blocks, first, y, 2, third_weights);
+    }
     base += place(base_plane, first, y);
     second += place(second_plane, first, y);
     third += place(third_plane, first, y);
