@@ -43,7 +43,7 @@ kernel void find_ghosts(global const uint8_t* reference_luma, DevicePlane refere
     }
 }
 
-enum { samples_in_reach = samples_at_once + 8 };   // of the largest radius
+enum { reach = 4, samples_in_reach = samples_at_once + 2 * reach };   // of the largest radius
 
 // With the edges repeated
 static inline void add_row(global const uint8_t* from, DevicePlane map, int left, int y, int16_t sign,
@@ -63,11 +63,11 @@ kernel void amplify(global const uint8_t* from, global uint8_t* to, DevicePlane 
     const int first = get_global_id(0) * samples_at_once, top = get_global_id(1) * amplified_rows;
     uint16_t columns[amplified_rows + 1][samples_in_reach];
     for (int i = 0; i < samples_in_reach; ++i) columns[0][i] = 0;
-    for (int j = -radius - 1; j < radius; ++j) add_row(from, map, first - 4, top + j, 1, columns[0]);
+    for (int j = -radius - 1; j < radius; ++j) add_row(from, map, first - reach, top + j, 1, columns[0]);
     for (int k = 0; k < amplified_rows; ++k) {
         for (int i = 0; i < samples_in_reach; ++i) columns[k + 1][i] = columns[k][i];
-        add_row(from, map, first - 4, top + k + radius, 1, columns[k + 1]);
-        add_row(from, map, first - 4, top + k - radius - 1, -1, columns[k + 1]);
+        add_row(from, map, first - reach, top + k + radius, 1, columns[k + 1]);
+        add_row(from, map, first - reach, top + k - radius - 1, -1, columns[k + 1]);
     }
     const BoxArea area = box_area(radius);
     const int count = min(samples_at_once, map.width - first);
@@ -75,7 +75,7 @@ kernel void amplify(global const uint8_t* from, global uint8_t* to, DevicePlane 
         uint16_t sums[samples_at_once];
         uint8_t results[samples_at_once];
         for (int i = 0; i < samples_at_once; ++i) sums[i] = 0;
-        for (int j = 4 - radius; j <= 4 + radius; ++j)
+        for (int j = reach - radius; j <= reach + radius; ++j)
             for (int i = 0; i < samples_at_once; ++i) sums[i] += columns[k + 1][i + j];
         for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(sums[i], area, gain, inverted);
         for (int i = 0; i < count; ++i) to[place(map, first + i, top + k)] = results[i];

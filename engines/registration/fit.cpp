@@ -121,10 +121,11 @@ std::optional<Patch> measure_moved(Plane<const uint8_t> moving, const Motion& mo
         const zel::Point p = zel::RowTransform(motion.c, y + offsets.y[i])(x + offsets.x[i]);
         columns[i] = p.x, rows[i] = p.y;
     }
-    for (const int corner : {0, side - 1, side * (side - 1), side * side - 1})
-        if (!(columns[corner] >= 0 && columns[corner] <= moving.width - 2 && rows[corner] >= 0 &&
-              rows[corner] <= moving.height - 2))
-            return {};
+    const double right = moving.width - 2, bottom = moving.height - 2;
+    int inside = 1;
+    for (int i = 0; i < patch_room; ++i)
+        inside &= (columns[i] >= 0) & (columns[i] <= right) & (rows[i] >= 0) & (rows[i] <= bottom);
+    if (!inside) return {};
 
     int places[patch_room];
     float fx[patch_room], fy[patch_room];
@@ -141,9 +142,9 @@ std::optional<Patch> measure_moved(Plane<const uint8_t> moving, const Motion& mo
     }
     Samples samples;
     for (int i = 0; i < patch_room; ++i) {
-        const float left = (above[i] & 255) * (1 - fy[i]) + (below[i] & 255) * fy[i],
-                    right = (above[i] >> 8) * (1 - fy[i]) + (below[i] >> 8) * fy[i];
-        samples[i] = static_cast<int>(left * (1 - fx[i]) + right * fx[i]);
+        const float first = (above[i] & 255) * (1 - fy[i]) + (below[i] & 255) * fy[i],
+                    second = (above[i] >> 8) * (1 - fy[i]) + (below[i] >> 8) * fy[i];
+        samples[i] = static_cast<int>(first * (1 - fx[i]) + second * fx[i]);
     }
     return measure(samples);
 }
