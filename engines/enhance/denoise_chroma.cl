@@ -75,19 +75,14 @@ kernel void enlarge(global const float* planes, DevicePlane small, global uint8_
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     if (4 * first >= destination.width) return;
     const int height = small.height / 2;
-    const bool inside = first >= 2 && first + samples_at_once + 2 <= small.width;
     uint8_t enlarged[4 * samples_at_once];
     for (int channel = 0; channel < 2; ++channel) {
         float sums[samples_at_once + 4] = {0};
         for (int tap = 0; tap < 4; ++tap) {
             global const float* const row =
                 planes + place(small, 0, clamp(y / 2 + y % 2 - 2 + tap, 0, height - 1) + channel * height);
-            const float weight = enlarging_weight(tap, y % 2);
-            if (inside)
-                for (int i = 0; i < samples_at_once + 4; ++i) sums[i] += row[first - 2 + i] * weight;
-            else
-                for (int i = 0; i < samples_at_once + 4; ++i)
-                    sums[i] += row[clamp(first - 2 + i, 0, small.width - 1)] * weight;
+            for (int i = 0; i < samples_at_once + 4; ++i)
+                sums[i] += row[clamp(first - 2 + i, 0, small.width - 1)] * enlarging_weight(tap, y % 2);
         }
         for (int x = 0; x < samples_at_once; ++x)
             for (int second = 0; second < 2; ++second) {
