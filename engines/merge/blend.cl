@@ -51,7 +51,7 @@ kernel void blend(global const uint8_t* base, DevicePlane base_plane, global con
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     if (first >= destination.width) return;
     int16_t second_weights[samples_at_once], third_weights[samples_at_once];
-    if (channels == 1) {   // Divisions by what the compiler knows are none.
+    if (channels == 1) {   // Told the number, the compiler has no need to divide by it for each weight.
         find_weights(second_map, second_blocks, first, y, 1, second_weights);
         find_weights(third_map, third_blocks, first, y, 1, third_weights);
     } else {

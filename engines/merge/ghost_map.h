@@ -14,7 +14,8 @@ void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference);
 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
              const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts);
 
-// Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths. Beyond the edges, these repeat.
+// Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths. Beyond the edges, these repeat. The radius is
+// 1, 2 or 4.
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
                          Plane<uint8_t> dst);
 
