@@ -4,7 +4,7 @@
 
 #include "core/numbers.h"
 
-ALSO_FOR_AVX2 YuvBlocks load_blocks(Nv12<const uint8_t> picture, int first, int row) {
+VECTOR_CODE YuvBlocks load_blocks(Nv12<const uint8_t> picture, int first, int row) {
     YuvBlocks blocks;
     const Plane<const uint8_t>&luma = picture.luma, &chroma = picture.chroma;
     const uint8_t* const rows[] = {luma.row(2 * row), luma.row(std::min(2 * row + 1, luma.height - 1))};
@@ -31,7 +31,7 @@ ALSO_FOR_AVX2 YuvBlocks load_blocks(Nv12<const uint8_t> picture, int first, int 
     return blocks;
 }
 
-ALSO_FOR_AVX2 void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, int first, int row) {
+VECTOR_CODE void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, int first, int row) {
     for (int below = 0; below < 2 && 2 * row + below < picture.luma.height; ++below) {
         uint8_t* const luma = picture.luma.row(2 * row + below) + 2 * first;
         const int width = picture.luma.width - 2 * first, whole = std::min(blocks_at_once, width / 2);
@@ -50,7 +50,7 @@ ALSO_FOR_AVX2 void store_blocks(const YuvBlocks& blocks, Nv12<uint8_t> picture, 
     }
 }
 
-ALSO_FOR_AVX2 void to_rgb(const YuvBlocks& from, Arithmetic arithmetic, RgbBlocks<uint8_t>& to) {
+VECTOR_CODE void to_rgb(const YuvBlocks& from, Arithmetic arithmetic, RgbBlocks<uint8_t>& to) {
     int16_t added[3][blocks_at_once];
     if (arithmetic == Arithmetic::whole_numbers)
         for (int i = 0; i < blocks_at_once; ++i) {
@@ -64,7 +64,7 @@ ALSO_FOR_AVX2 void to_rgb(const YuvBlocks& from, Arithmetic arithmetic, RgbBlock
     add_to_luma(&from, added, to.c);
 }
 
-ALSO_FOR_AVX2 void to_yuv(const RgbBlocks<uint8_t>& from, Arithmetic arithmetic, YuvBlocks& to) {
+VECTOR_CODE void to_yuv(const RgbBlocks<uint8_t>& from, Arithmetic arithmetic, YuvBlocks& to) {
     int16_t u[4][blocks_at_once], v[4][blocks_at_once];
     for (int pixel = 0; pixel < 4; ++pixel)
         if (arithmetic == Arithmetic::whole_numbers)

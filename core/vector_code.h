@@ -1,16 +1,16 @@
-// Vector code for the engines. A row function that begins with ALSO_FOR_AVX2 is built twice, with all that it
-// calls: for every processor, and for those with AVX2. The loader takes the one that suits, and both give the
-// same pictures. Lambdas can't have it. The sanitizers' build is without it, so that tests run the older
-// code, too.
+// Vector code for the engines. A row function that begins with VECTOR_CODE is built three times, with all
+// that it calls: for every processor, for those with AVX2, and for those with AVX-512. The loader takes the
+// one that suits, and all give the same pictures. Lambdas can't have it. The sanitizers' build is without it,
+// so that tests run the older code, too.
 #pragma once
 #include <array>
 
 #include "zel/image/copy_convert/look_up.h"
 
 #if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
-#define ALSO_FOR_AVX2 [[gnu::flatten, gnu::target_clones("default", "avx2")]]
+#define VECTOR_CODE [[gnu::flatten, gnu::target_clones("default", "avx2", "arch=x86-64-v4")]]
 #else
-#define ALSO_FOR_AVX2
+#define VECTOR_CODE
 #endif
 
 // Until version 14, g++ believes that such functions don't throw, and ends the process when they do. Those

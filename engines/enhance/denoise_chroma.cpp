@@ -25,7 +25,7 @@ constexpr int radius = chroma_radius;
 // A row at 1 / factor of its size. Channels are interleaved; each gets a row of its own, in 8-bit codes and
 // whole numbers, whose ends are repeated `radius` times.
 template <int factor, int channels>
-ALSO_FOR_AVX2 void shrink_row(Plane<const uint8_t> src, int y, int width, float* const (&out)[channels]) {
+VECTOR_CODE void shrink_row(Plane<const uint8_t> src, int y, int width, float* const (&out)[channels]) {
     constexpr int taps = 4 * factor, margin = 3 * factor, before = 2 * factor - (factor + 1) / 2;
     float weights[taps];
     for (int tap = 0; tap < taps; ++tap) weights[tap] = reducing_weight(tap, factor);
@@ -54,7 +54,7 @@ ALSO_FOR_AVX2 void shrink_row(Plane<const uint8_t> src, int y, int width, float*
 }
 
 // A row of interleaved colour out of planes of half the size.
-ALSO_FOR_AVX2 void enlarge_row(Plane<const float> u, Plane<const float> v, int y, uint8_t* out, int samples) {
+VECTOR_CODE void enlarge_row(Plane<const float> u, Plane<const float> v, int y, uint8_t* out, int samples) {
     float weights[2][4];
     for (int second = 0; second < 2; ++second)
         for (int tap = 0; tap < 4; ++tap) weights[second][tap] = enlarging_weight(tap, second);
@@ -85,8 +85,8 @@ struct Planes {
     Image<float> y, u, v;
 };
 
-ALSO_FOR_AVX2 void smooth_row(const Planes& in, int row, Plane<const float> variance,
-                              const DenoiseChromaSettings& settings, float* out_u, float* out_v, int width) {
+VECTOR_CODE void smooth_row(const Planes& in, int row, Plane<const float> variance,
+                            const DenoiseChromaSettings& settings, float* out_u, float* out_v, int width) {
     const DevicePlane blocks{0, variance.width, variance.height, variance.stride / int{sizeof(float)}};
     int rows[2 * radius + 1];
     for (int i = 0; i <= 2 * radius; ++i) rows[i] = in.y->nearest_row(row + i - radius) - in.y->row(row);

@@ -47,8 +47,8 @@ void find_noise(Plane<const float> variance, int first_column, int y, float boos
     }
 }
 
-ALSO_FOR_AVX2 void denoise_row(const LumaRow* around, const float* noise,
-                               const DenoiseLumaStrengths& strengths, uint8_t* out) {
+VECTOR_CODE void denoise_row(const LumaRow* around, const float* noise, const DenoiseLumaStrengths& strengths,
+                             uint8_t* out) {
     denoise_luma_row(around, noise, strengths, out);
 }
 }

@@ -7,7 +7,7 @@
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 
-ALSO_FOR_AVX2 static void mean_row(Plane<const uint16_t> plane, int y, int radius, uint16_t* to) {
+VECTOR_CODE static void mean_row(Plane<const uint16_t> plane, int y, int radius, uint16_t* to) {
     const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
     const std::vector<int> sums = box_sums(plane, y, radius, [](int v) { return v; });
     for (int x = 0; x < plane.width; ++x) to[x] = box_mean(sums[x], of_area);
@@ -20,8 +20,8 @@ static void mean(Grid<uint16_t>& grid, int radius) {
     grid.samples = std::move(result);
 }
 
-ALSO_FOR_AVX2 static void find_lines(Plane<const uint8_t> guide, int y, int radius, int half_epsilon,
-                                     uint16_t* a, uint16_t* b) {
+VECTOR_CODE static void find_lines(Plane<const uint8_t> guide, int y, int radius, int half_epsilon,
+                                   uint16_t* a, uint16_t* b) {
     const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
     const std::vector<int> sums = box_sums(guide, y, radius, [](int v) { return v; }),
                            squares = box_sums(guide, y, radius, [](int v) { return v * v; });
@@ -64,7 +64,7 @@ Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params) {
 }
 
 template <int scale>
-ALSO_FOR_AVX2 void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uint16_t* out) {
+VECTOR_CODE void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uint16_t* out) {
     if constexpr (scale == 0) {
         std::copy_n(grid.row(y), width, out);
     } else {
@@ -91,8 +91,8 @@ template void enlarge_row<2>(const Grid<uint16_t>&, int, int, uint16_t*);
 template void enlarge_row<3>(const Grid<uint16_t>&, int, int, uint16_t*);
 
 // Puts detail back into a filtered row.
-ALSO_FOR_AVX2 static void add_detail(const GuidedFilterParams& params, const uint8_t* original,
-                                     uint8_t* filtered, int width) {
+VECTOR_CODE static void add_detail(const GuidedFilterParams& params, const uint8_t* original,
+                                   uint8_t* filtered, int width) {
     const float full = 255 * params.linear_gain;
     const int most = static_cast<int>(full);
     const int slope = static_cast<int>(full * 16.0 / (params.linear_thr1 - params.linear_thr0));
@@ -130,8 +130,8 @@ void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uin
 }
 
 // One row of lines at half the size, around which the samples of three rows lie.
-ALSO_FOR_AVX2 static void fixed_lines(Plane<const uint8_t> src, int row, int epsilon, uint16_t* a,
-                                      uint16_t* b) {
+VECTOR_CODE static void fixed_lines(Plane<const uint8_t> src, int row, int epsilon, uint16_t* a,
+                                    uint16_t* b) {
     constexpr float third = 1.0f / 3, ninth = 1.0f / 9;
     const int columns = src.width / 2, last = src.height / 2 * 2 - 1;
     const uint8_t* rows[3];

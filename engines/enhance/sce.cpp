@@ -67,8 +67,8 @@ Grid<uint16_t> middle_detail_gain(const Grid<uint8_t>& background, const ToneCur
 }
 
 // Nothing where fine detail is even, and the most where it deviates by `de_thr_high`.
-ALSO_FOR_AVX2 void fine_gain_row(Plane<const int16_t> detail, int y, int most_variance, uint32_t factor,
-                                 uint16_t* gains) {
+VECTOR_CODE void fine_gain_row(Plane<const int16_t> detail, int y, int most_variance, uint32_t factor,
+                               uint16_t* gains) {
     constexpr int radius = 2;
     constexpr double of_area = 1.0 / 25;
     const std::vector<int> sums = box_sums(detail, y, radius, [](int v) { return v; }),
@@ -108,7 +108,7 @@ Layers layers_of(Plane<const uint8_t> luma, const ko_qv_sce_settings& settings, 
             fine_detail_gain(detail, settings)};
 }
 
-ALSO_FOR_AVX2 void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* row, int width) {
+VECTOR_CODE void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* row, int width) {
     std::vector<uint16_t> maps(6 * width);
     uint16_t *const local_a = maps.data(), *const local_b = local_a + width,
                     *const global_a = local_b + width, *const global_b = global_a + width,
@@ -146,7 +146,7 @@ static constexpr struct {
 } dark[] = {{10, 0.05}, {35, 0.5}, {80, 0.95}};
 using DarkPixels = std::array<int, std::size(dark)>;
 
-ALSO_FOR_AVX2 static DarkPixels count_dark(const uint8_t* row, int width) {
+VECTOR_CODE static DarkPixels count_dark(const uint8_t* row, int width) {
     DarkPixels counts{};
     for (size_t i = 0; i < counts.size(); ++i)
         for (int x = 0; x < width; ++x) counts[i] += row[x] <= dark[i].level;
@@ -177,8 +177,8 @@ ToneCurve::ToneCurve(const ko_qv_sce_settings& settings) {
     gain[0] = gain[1];
 }
 
-ALSO_FOR_AVX2 void saturate(float chroma_sat, const uint8_t* before, const uint8_t* after, uint8_t* chroma,
-                            int count) {
+VECTOR_CODE void saturate(float chroma_sat, const uint8_t* before, const uint8_t* after, uint8_t* chroma,
+                          int count) {
     const int share = static_cast<int>(4096 * chroma_sat);
     const int rest = static_cast<int>(4096 * (1 - chroma_sat) / chroma_sat);
     std::vector<int16_t> gains(count);

@@ -26,7 +26,7 @@ float on_grid(float value, int fraction_bits) {
     return std::clamp(std::nearbyint(value * steps), 0.0f, 65535.0f) / steps;
 }
 
-ALSO_FOR_AVX2 void find_block_luma(Plane<const uint8_t> luma, int row, Plane<float> blocks) {
+VECTOR_CODE void find_block_luma(Plane<const uint8_t> luma, int row, Plane<float> blocks) {
     constexpr int taps = 2 * blend_block, margin = taps;
     std::vector<uint16_t> columns(luma.width + 2 * margin);
     uint16_t* const sums = &columns[margin];
@@ -46,9 +46,9 @@ ALSO_FOR_AVX2 void find_block_luma(Plane<const uint8_t> luma, int row, Plane<flo
 }
 
 // `padded` has room for a row and `radius` samples on both sides of it.
-template <class Sample, class Combine> ALSO_FOR_AVX2 void spread(Plane<const Sample> src, int radius,
-                                                                 const Combine& combine, Sample* padded,
-                                                                 Plane<Sample> out) {
+template <class Sample, class Combine> VECTOR_CODE void spread(Plane<const Sample> src, int radius,
+                                                               const Combine& combine, Sample* padded,
+                                                               Plane<Sample> out) {
     Sample* const down = padded + radius;
     for (int y = 0; y < src.height; ++y) {
         std::copy_n(src.nearest_row(y - radius), src.width, down);
@@ -118,8 +118,8 @@ struct Row {
 };
 
 // `part` is how far the row is from the blocks above to those below. Colour has two samples to a pixel.
-ALSO_FOR_AVX2 void blend_row(const uint8_t* base, int base_weight, const std::vector<Row>& others, int part,
-                             int channels, int blocks, uint8_t* out, int width) {
+VECTOR_CODE void blend_row(const uint8_t* base, int base_weight, const std::vector<Row>& others, int part,
+                           int channels, int blocks, uint8_t* out, int width) {
     std::vector<int32_t> sums(width), weight_sums(width, base_weight);
     std::vector<int16_t> down(blocks + 2), weights((blocks + 1) * blend_block);
     int16_t parts[blend_block];

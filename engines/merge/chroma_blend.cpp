@@ -52,9 +52,8 @@ static void scale_in_whole_numbers(const uint16_t (&target)[blocks_at_once], uin
             channel[i] = std::min<uint32_t>(rounded<7>(channel[i] * ratio[i]), 1023);
 }
 
-ALSO_FOR_AVX2 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed,
-                                 const GammaCurves& gamma, Arithmetic arithmetic,
-                                 RgbBlocks<uint16_t>& colour) {
+VECTOR_CODE void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed,
+                               const GammaCurves& gamma, Arithmetic arithmetic, RgbBlocks<uint16_t>& colour) {
     uint16_t targets[4][blocks_at_once];
     look_up(gamma.linear, composed.y, targets);
     for (int c = 0; c < 3; ++c) look_up(gamma.linear, exposure.c[c], colour.c[c]);
@@ -66,8 +65,8 @@ ALSO_FOR_AVX2 void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBl
             scale_to_luminance(targets[pixel], pixel, colour.c);
 }
 
-ALSO_FOR_AVX2 static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
-                                RgbBlocks<uint16_t>& sum) {
+VECTOR_CODE static void blend(const RgbBlocks<uint16_t>& next, const uint8_t (&weight)[4][blocks_at_once],
+                              RgbBlocks<uint16_t>& sum) {
     blend_colours(next.c, weight, sum.c);
 }
 
@@ -77,9 +76,9 @@ enum class Cover { none, part, all };
 
 // How much the pixels of an exposure count, by their brightest channel. Weights fall from 255, and rise at
 // the top alone, so that few blocks need the table.
-ALSO_FOR_AVX2 static Cover find_weights(const RgbBlocks<uint8_t>& exposure,
-                                        const std::array<uint8_t, 256>& table,
-                                        uint8_t (&weights)[4][blocks_at_once]) {
+VECTOR_CODE static Cover find_weights(const RgbBlocks<uint8_t>& exposure,
+                                      const std::array<uint8_t, 256>& table,
+                                      uint8_t (&weights)[4][blocks_at_once]) {
     const auto& c = exposure.c;
     uint8_t darkest = 255, brightest = 0;
     for (int pixel = 0; pixel < 4; ++pixel)

@@ -10,8 +10,8 @@
 #include "engines/merge/ghost_map.h"
 #include "platform/parallel.h"
 
-ALSO_FOR_AVX2 void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row,
-                              Nv12<uint8_t> frame) {
+VECTOR_CODE void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row,
+                            Nv12<uint8_t> frame) {
     const int width = frame.luma.width, blocks = weights.luma.width;
     const uint8_t* const here = weights.luma.row(row);
     const uint8_t* const next = weights.luma.row(std::min(row + 1, weights.luma.height - 1));

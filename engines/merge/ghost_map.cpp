@@ -8,15 +8,15 @@
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 
-ALSO_FOR_AVX2 void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
+VECTOR_CODE void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
     uint8_t white_share[4][blocks_at_once];
     const bool has_white = find_white(reference.c, params.white_start, white_share);
     for (int c = 0; c < 3; ++c) look_up(params.match_lut[c], reference.c[c], reference.c[c]);
     if (has_white) blend_with_white(params.white.data(), white_share, reference.c);
 }
 
-ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-                           const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts) {
+VECTOR_CODE void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
+                         const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts) {
     int16_t differences[3][blocks_at_once];
     find_differences(frame.c, reference.c, params.mapped_range, params.settings.joint_exclusion, differences,
                      ghosts.comparable);
@@ -37,9 +37,9 @@ ALSO_FOR_AVX2 void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint
 }
 
 // Rows of a band: the sums of columns follow from one row to the next.
-template <int radius> ALSO_FOR_AVX2 static void box_rows(Plane<const uint8_t> src, int begin, int end,
-                                                         uint16_t gain, bool inverted, Arithmetic arithmetic,
-                                                         Plane<uint8_t> dst) {
+template <int radius> VECTOR_CODE static void box_rows(Plane<const uint8_t> src, int begin, int end,
+                                                       uint16_t gain, bool inverted, Arithmetic arithmetic,
+                                                       Plane<uint8_t> dst) {
     const int width = src.width;
     std::vector<uint16_t> columns(width + 2 * radius);
     uint16_t* const down = columns.data() + radius;

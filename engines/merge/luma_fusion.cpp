@@ -59,8 +59,8 @@ struct FusedRow {
     const uint8_t* level[3];
     const int16_t *next[3], *result;   // four times the samples of the level below, expanded
 };
-ALSO_FOR_AVX2 void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int width,
-                            int16_t* scratch, uint8_t* out) {
+VECTOR_CODE void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int width,
+                          int16_t* scratch, uint8_t* out) {
     int16_t *const dark = scratch, *const middle = scratch + width;
     look_up(weights.dark, in.level[0], dark, width);
     look_up(weights.middle, in.level[1], middle, width);
@@ -89,7 +89,7 @@ static void reduce_across(uint8_t* row, int width, uint8_t* out) {
     }
 }
 
-ALSO_FOR_AVX2 void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* out) {
+VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* out) {
     const uint8_t* rows[5];
     for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
     const int width = larger.width, half = half_up(width);
@@ -120,8 +120,8 @@ static void expand_across(int16_t* row, int columns, int width, int16_t* out) {
     if (width % 2) out[width - 1] = upon_columns(row[width / 2 - 1], row[width / 2], row[width / 2 + 1]);
 }
 
-ALSO_FOR_AVX2 void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic,
-                              int16_t* scratch, int16_t* out) {
+VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic,
+                            int16_t* scratch, int16_t* out) {
     const uint8_t* const rows[] = {smaller.nearest_row(row / 2 - 1), smaller.row(row / 2),
                                    smaller.nearest_row(row / 2 + 1)};
     const int columns = smaller.width;

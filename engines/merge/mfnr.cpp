@@ -22,9 +22,9 @@ using Blocks = Plane<const uint16_t>;   // a sample for each 8x8 pixels
 
 // Adds the mean squared difference of each block in a row, with one more pixel above and to the left. In
 // colours, two samples lie together, and their squares add up. Samples may lack half a level.
-template <int together> ALSO_FOR_AVX2 void add_difference(Plane<const uint8_t> reference,
-                                                          Plane<const uint8_t> frame, int row, int lacking,
-                                                          std::vector<double>& differences) {
+template <int together> VECTOR_CODE void add_difference(Plane<const uint8_t> reference,
+                                                        Plane<const uint8_t> frame, int row, int lacking,
+                                                        std::vector<double>& differences) {
     constexpr int side = blend_block / together;
     std::vector<int> columns(differences.size() * blend_block + together);   // in quarters
     int* const column = columns.data() + together;
@@ -104,9 +104,9 @@ Grid<uint16_t> grid_of(Blocks blocks) {
 // Mixes a row of the blend into `out`, where it finds the smoothed first frame. Weights are enlarged 8 times
 // for luma, and 4 times for colours, of which two samples lie together.
 template <int together>
-ALSO_FOR_AVX2 void blend_row(std::span<const Frame> frames, Plane<const uint8_t> Frame::*plane,
-                             std::span<const Grid<uint16_t>> weights, const Grid<uint16_t>& ghosts,
-                             bool are_warped, int y, Plane<uint8_t> out) {
+VECTOR_CODE void blend_row(std::span<const Frame> frames, Plane<const uint8_t> Frame::*plane,
+                           std::span<const Grid<uint16_t>> weights, const Grid<uint16_t>& ghosts,
+                           bool are_warped, int y, Plane<uint8_t> out) {
     const int columns = out.width / together;
     std::vector<uint16_t> enlarged(out.width);
     std::vector<int> sums(out.width);   // in halves

@@ -158,8 +158,8 @@ struct Equation {
     double alike, steep;   // product of the two pictures' slopes, and the mean of their squares
 };
 
-ALSO_FOR_AVX2 Equation find_equation(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
-                                     const Motion& motion, int x, int y, zel::Point origin) {
+VECTOR_CODE Equation find_equation(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
+                                   const Motion& motion, int x, int y, zel::Point origin) {
     const std::optional<Patch> there = measure_moved(moving, motion, x, y);
     if (!there) return {};
     const Patch here = measure(reference, x, y);
@@ -190,8 +190,8 @@ void find_equations(Plane<const uint8_t> reference, Plane<const uint8_t> moving,
 
 // The products that weighted least squares need, for all entries. They are symmetric.
 using Products = double[entries][entries + 1];
-ALSO_FOR_AVX2 void add_up(const std::vector<Equation>& equations, const std::vector<double>& weights,
-                          Products& sums) {
+VECTOR_CODE void add_up(const std::vector<Equation>& equations, const std::vector<double>& weights,
+                        Products& sums) {
     constexpr int part = 4;   // of the rows: their sums stay in registers
     for (int first = 0; first < entries; first += part) {
         double squares[part][entries] = {}, differences[part] = {};

@@ -10,8 +10,8 @@
 #include "platform/parallel.h"
 
 // One row of all columns that have neighbours on both sides
-ALSO_FOR_AVX2 static void halve(const uint8_t* above, const uint8_t* row, const uint8_t* below, int end,
-                                uint8_t* to) {
+VECTOR_CODE static void halve(const uint8_t* above, const uint8_t* row, const uint8_t* below, int end,
+                              uint8_t* to) {
     const auto across = [](const uint8_t* at) { return (at[-1] + 2 * at[0] + at[1]) >> 2; };
 #pragma GCC ivdep   // levels lie apart
     for (int x = 1; x < end; ++x)
