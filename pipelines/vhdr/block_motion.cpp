@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/vector_code.h"
 #include "platform/parallel.h"
 
 // Beyond the edges, the plane repeats them.
@@ -16,8 +17,8 @@ static void copy_part(Plane<const uint8_t> plane, int left, int top, ZelSize siz
     }
 }
 
-static BlockVector find_block(Plane<const uint8_t> plane, Plane<const uint8_t> other, int left, int top,
-                              BlockVector prediction) {
+VECTOR_CODE static BlockVector find_block(Plane<const uint8_t> plane, Plane<const uint8_t> other, int left,
+                                          int top, BlockVector prediction) {
     const int dx = whole_sample(prediction.x), dy = whole_sample(prediction.y);
     uint8_t block[block_samples], vicinity[vicinity_width * vicinity_height];
     copy_part(plane, left, top, {block_side, block_side}, block);

@@ -1,3 +1,4 @@
+#include "core/vector_code.h"
 #include "pipelines/vhdr/pyramid.clh"
 #include "pipelines/vhdr/vhdr_target.h"
 #include "platform/parallel.h"
@@ -13,10 +14,11 @@ VideoExposure exposure_of(Nv12<const uint16_t> frame) {
 }
 
 // Calls body(first, y) as a device does, for each `samples_at_once` samples of a row.
+template <class Body> VECTOR_CODE void for_row(int width, int y, const Body& body) {
+    for (int first = 0; first < width; first += samples_at_once) body(first, y);
+}
 template <class Body> void for_samples(ZelSize size, const Body& body) {
-    parallel_for(size.height, [&](int y) {
-        for (int first = 0; first < size.width; first += samples_at_once) body(first, y);
-    });
+    parallel_for(size.height, [&](int y) { for_row(size.width, y, body); });
 }
 
 using Levels = std::array<Image<uint8_t>, coarsest_level + 1>;   // by their number
