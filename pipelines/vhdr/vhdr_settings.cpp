@@ -67,9 +67,12 @@ ko_qv_gtm_cfg default_tones() {
 
 ToneCurves tone_curves(const ko_qv_gtm_cfg& tones) {
     ToneCurves curves;
-    std::copy_n(tones.gamma_lut, 1024, curves.gamma);
-    curves.gamma[1024] = tones.gamma_lut[1023];
-    std::copy_n(tones.gain_lut, 18, curves.gain);
+    const auto fill = [](std::span<CurvePoint> curve, std::span<const float> values) {
+        for (size_t i = 0; i < curve.size(); ++i)
+            curve[i] = {values[i], values[std::min(i + 1, values.size() - 1)] - values[i]};
+    };
+    fill(curves.gamma, tones.gamma_lut);
+    fill(curves.gain, tones.gain_lut);
     for (int i = 0; i < 9; ++i) curves.to_yuv[i / 3][i % 3] = tones.rgb2yuv[i];
     std::copy_n(tones.rgb2yuv_offset, 3, curves.offset);
     return curves;
