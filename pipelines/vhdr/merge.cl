@@ -35,6 +35,6 @@ kernel void merged(global const uint16_t* short_luma, DevicePlane short_luma_pla
                    global uint16_t* blue, DevicePlane blue_plane) {
     const VideoExposure short_one = {short_luma, short_luma_plane, short_chroma, short_chroma_plane},
                         long_one = {long_luma, long_luma_plane, long_chroma, long_chroma_plane};
-    merge(short_one, long_one, ghosts, map, limits, red, green, blue, red_plane,
-          get_global_id(0) * samples_at_once, get_global_id(1));
+    show_merged(short_one, long_one, ghosts, map, limits, red, green, blue, red_plane,
+                get_global_id(0) * samples_at_once, get_global_id(1));
 }

@@ -47,9 +47,7 @@ void warp(Plane<const uint16_t> plane, int channels, HalfPixels quarters, Plane<
 class VhdrHost : public VhdrComposition {
   public:
     VhdrHost(const ExposurePair& frames, const VideoPicture& picture)
-        : frames_(frames), picture_(picture), blocks_{picture.luma.width / 2, picture.luma.height / 2} {
-        for (Image<uint16_t>& colour : merged_) colour = Image<uint16_t>(picture.luma.size());
-    }
+        : frames_(frames), picture_(picture), blocks_{picture.luma.width / 2, picture.luma.height / 2} {}
 
     void build_pyramids(float exposure_ratio) override {
         short_levels_ = pyramid_of(frames_.short_one.luma, exposure_ratio / 256);
@@ -62,39 +60,47 @@ class VhdrHost : public VhdrComposition {
     Plane<const uint8_t> long_level(int level) override { return long_levels_[level]; }
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
-        const Image<uint16_t> luma(frames_.short_one.luma.size()), chroma(frames_.short_one.chroma.size());
-        warp(frames_.short_one.luma, 1, {2 * motion.x, 2 * motion.y}, luma);
-        warp(frames_.short_one.chroma, 2, motion, chroma);
-        const VideoExposure short_one = exposure_of({luma, chroma}), long_one = exposure_of(frames_.long_one);
-
-        const Image<uint16_t> ghosts(blocks_), grown(blocks_);
-        const DevicePlane map = shape_of<uint16_t>(ghosts);
+        const auto& [luma, chroma] = frames_.short_one;
+        warp(luma, 1, {2 * motion.x, 2 * motion.y}, luma_);
+        warp(chroma, 2, motion, chroma_);
         for_samples(blocks_, [&](int first, int row) {
-            find_ghosts(short_one, long_one, limits, ghosts->data, map, first, row);
+            find_ghosts(short_one_, long_one_, limits, ghosts_->data, map_, first, row);
         });
-        for_samples(blocks_, [&](int first, int row) { grow(ghosts->data, grown->data, map, first, row); });
-        for_samples(blocks_, [&](int first, int row) { soften(grown->data, ghosts->data, map, first, row); });
-        for_samples(blocks_, [&](int first, int row) {
-            ::merge(short_one, long_one, ghosts->data, map, limits, merged_[0]->data, merged_[1]->data,
-                    merged_[2]->data, shape_of<uint16_t>(merged_[0]), first, row);
-        });
+        for_samples(blocks_,
+                    [&](int first, int row) { grow(ghosts_->data, grown_->data, map_, first, row); });
+        for_samples(blocks_,
+                    [&](int first, int row) { soften(grown_->data, ghosts_->data, map_, first, row); });
+        limits_ = limits;
     }
     void map_tones(const ToneCurves& curves) override {
         const auto& [luma, u, v] = picture_;
         for_samples(blocks_, [&](int first, int row) {
-            ::map_tones(merged_[0]->data, merged_[1]->data, merged_[2]->data, shape_of<uint16_t>(merged_[0]),
-                        &curves, luma.data, shape_of(luma), u.data, shape_of(u), v.data, shape_of(v), first,
-                        row);
+            merge_and_map_tones(short_one_, long_one_, ghosts_->data, map_, limits_, &curves, luma.data,
+                                shape_of(luma), u.data, shape_of(u), v.data, shape_of(v), first, row);
         });
     }
 
-    std::array<Plane<const uint16_t>, 3> merged() override { return {merged_[0], merged_[1], merged_[2]}; }
+    std::array<Plane<const uint16_t>, 3> merged() override {
+        for (Image<uint16_t>& colour : merged_) colour = Image<uint16_t>(picture_.luma.size());
+        const auto& [red, green, blue] = merged_;
+        for_samples(blocks_, [&](int first, int row) {
+            show_merged(short_one_, long_one_, ghosts_->data, map_, limits_, red->data, green->data,
+                        blue->data, shape_of<uint16_t>(red), first, row);
+        });
+        return {red, green, blue};
+    }
 
   private:
     const ExposurePair frames_;
     const VideoPicture picture_;
     const ZelSize blocks_;   // of 2x2 pixels
     Levels short_levels_, long_levels_;
+    const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
+    const Image<uint16_t> ghosts_{blocks_}, grown_{blocks_};
+    const VideoExposure short_one_ = exposure_of({luma_, chroma_}),   // as warped
+        long_one_ = exposure_of(frames_.long_one);
+    const DevicePlane map_ = shape_of<uint16_t>(ghosts_);   // of the ghosts
+    MergeLimits limits_;
     std::array<Image<uint16_t>, 3> merged_;
 };
 }

@@ -24,7 +24,6 @@ struct Workshop {
             short_levels[i] = {device, size_of_level(frame, i)};
             long_levels[i] = {device, size_of_level(frame, i)};
         }
-        for (DeviceImage<uint16_t>& colour : colours) colour = {device, frame};
     }
     ~Workshop() {
         LOG_INFO("KO_QV_VHDR_CL", "vHDR pipe (CL implementation) host-side profiling:");
@@ -37,7 +36,6 @@ struct Workshop {
     Levels short_levels, long_levels;
     const DeviceNv12<uint16_t> moved;   // the short exposure
     const DeviceImage<uint16_t> ghosts, grown;
-    std::array<DeviceImage<uint16_t>, 3> colours;
     HostEvents pairs;
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
@@ -85,12 +83,10 @@ class VhdrOpencl : public VhdrComposition {
         shop_.ghosts_found.run(shop_.blocks, shop_.moved, long_one_, limits, shop_.ghosts);
         shop_.ghosts_grown.run(shop_.blocks, shop_.ghosts, shop_.grown);
         shop_.ghosts_softened.run(shop_.blocks, shop_.grown, shop_.ghosts);
-        shop_.merged.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits, shop_.colours[0],
-                         shop_.colours[1], shop_.colours[2]);
+        limits_ = limits;
     }
     void map_tones(const ToneCurves& curves) override {
-        seen_colours_ = {};
-        shop_.tones_mapped.run(shop_.blocks, shop_.colours[0], shop_.colours[1], shop_.colours[2],
+        shop_.tones_mapped.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_,
                                DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma_, u_, v_);
     }
     void finish() override {
@@ -99,7 +95,10 @@ class VhdrOpencl : public VhdrComposition {
     }
 
     std::array<Plane<const uint16_t>, 3> merged() override {
-        for (int i = 0; i < 3; ++i) seen_colours_[i] = shop_.colours[i].map();
+        for (DeviceImage<uint16_t>& colour : merged_) colour = {shop_.device, shop_.moved.luma.size()};
+        const auto& [red, green, blue] = merged_;
+        shop_.merged.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_, red, green, blue);
+        for (int i = 0; i < 3; ++i) seen_colours_[i] = merged_[i].map();
         return {seen_colours_[0], seen_colours_[1], seen_colours_[2]};
     }
 
@@ -117,6 +116,8 @@ class VhdrOpencl : public VhdrComposition {
     const DeviceNv12<const uint16_t> short_one_, long_one_;
     const DeviceImage<uint16_t> luma_, u_, v_;   // of the picture
     std::vector<MappedPlane<const uint8_t>> seen_levels_;
+    MergeLimits limits_;
+    std::array<DeviceImage<uint16_t>, 3> merged_;
     std::array<MappedPlane<const uint16_t>, 3> seen_colours_;
 };
 }

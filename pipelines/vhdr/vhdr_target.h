@@ -36,6 +36,7 @@ class VhdrComposition {
     virtual void find_blocks(int level, std::span<const BlockVector> predictions,
                              std::span<BlockVector> found) = 0;
     virtual Plane<const uint8_t> long_level(int level) = 0;   // of the long exposure; stays until `merge`
+    // Aligns both exposures and finds what moved by itself. `map_tones` blends them on its way.
     virtual void merge(HalfPixels motion, const MergeLimits& limits) = 0;
     virtual void map_tones(const ToneCurves& curves) = 0;
     virtual void finish() {}   // the picture is complete, in the host's memory

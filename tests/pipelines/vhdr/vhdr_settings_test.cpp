@@ -33,9 +33,10 @@ TEST(VhdrSettings, DefaultTonesOfGrey) {
     const ToneCurves curves = tone_curves(default_tones());
     const DevicePlane plane{0, 2, 2, 2}, colour{0, 1, 1, 1};
     for (const auto& [grey, luma] : {std::pair<uint16_t, int>{0, 0}, {32768, 1629}, {65535, 2047}}) {
-        const uint16_t from[] = {grey, grey, grey, grey};
-        uint16_t y[4], u, v;
-        map_tones(from, from, from, plane, &curves, y, plane, &u, colour, &v, colour, 0, 0);
+        uint16_t colours[2][3][pixels_at_once], y[4], u, v;
+        for (auto& row : colours)
+            for (auto& colour : row) std::fill(std::begin(colour), std::end(colour), grey);
+        map_tones(colours, &curves, y, plane, &u, colour, &v, colour, 0, 0);
         for (const uint16_t sample : y) EXPECT_EQ(sample, luma) << grey;
         EXPECT_EQ(u, 1024) << grey;
         EXPECT_EQ(v, 1024) << grey;

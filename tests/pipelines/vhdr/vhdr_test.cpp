@@ -315,6 +315,26 @@ TEST_F(Vhdr, AnAcceleratorFindsTheSameMotion) {
     }
 }
 
+TEST_F(Vhdr, ShowsTheMergedPicture) {
+    constexpr ZelSize size{130, 66};
+    const auto grey = [&](uint16_t level) {
+        std::array<Image<uint16_t>, 2> planes{Image<uint16_t>(size), Image<uint16_t>({130, 33})};
+        for (int y = 0; y < size.height; ++y) std::fill_n(planes[0]->row(y), size.width, level);
+        for (int y = 0; y < size.height / 2; ++y) std::fill_n(planes[1]->row(y), size.width, 32768);
+        return planes;
+    };
+    // Where nothing is white, the long exposure counts alone.
+    const auto short_one = grey(7000), long_one = grey(20000);
+    const Image<uint16_t> luma(size), u({65, 33}), v({65, 33});
+    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+        pair->merge({0, 0}, merge_limits({}, 4));
+        for (const Plane<const uint16_t>& colour : pair->merged())
+            for (int y = 0; y < size.height; ++y)
+                for (int x = 0; x < size.width; ++x) ASSERT_NEAR(colour.row(y)[x], 5000, 2) << x << " " << y;
+    }
+}
+
 TEST(VhdrLog, TracesTheConfigurationAndDumpsPictures) {
     const SystemFolder folder("log_dest=0\nprint_vhdr_compose=on\ndump=d\n");
     ko_qv_context* context;
