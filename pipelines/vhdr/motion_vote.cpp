@@ -3,6 +3,8 @@
 #include <array>
 #include <cmath>
 
+#include "platform/parallel.h"
+
 // 81 times that of 3x3 samples
 static int variance(Plane<const uint8_t> plane, int x, int y) {
     int sum = 0, squares = 0;
@@ -19,8 +21,9 @@ Votes weigh(Plane<const uint8_t> exposure, Plane<const uint8_t> detail, const Mo
     const ZelSize blocks = exposure.size();
     const float vote = 1.0f / ((blocks.width - 2) * (blocks.height - 2));
     Image<int> variances(detail.size());
-    for (int y = 0; y < detail.height; ++y)
+    parallel_for(detail.height, [&](int y) {
         for (int x = 0; x < detail.width; ++x) variances->row(y)[x] = variance(detail, x, y);
+    });
 
     Votes votes{Image<float>(blocks)};
     for_inner_blocks(blocks, [&](int x, int y) {

@@ -23,10 +23,15 @@ template <class Body> void for_samples(ZelSize size, const Body& body) {
 
 using Levels = std::array<Image<uint8_t>, coarsest_level + 1>;   // by their number
 
-Levels pyramid_of(Plane<const uint16_t> luma, float brightness) {
+Levels levels_of(ZelSize frame) {
     Levels levels;
+    for (int i = finest_level; i <= coarsest_level; ++i) levels[i] = Image<uint8_t>(size_of_level(frame, i));
+    return levels;
+}
+
+void build(Plane<const uint16_t> luma, float brightness, const Levels& levels) {
     for (int i = finest_level; i <= coarsest_level; ++i) {
-        const Plane<uint8_t> half = levels[i] = Image<uint8_t>(size_of_level(luma.size(), i));
+        const Plane<uint8_t> half = levels[i];
         const Plane<const uint8_t> whole = levels[i - 1];
         for_samples(half.size(), [&](int first, int y) {
             if (i == finest_level)
@@ -35,11 +40,10 @@ Levels pyramid_of(Plane<const uint16_t> luma, float brightness) {
                 halve_level(whole.data, shape_of(whole), half.data, shape_of(half), first, y);
         });
     }
-    return levels;
 }
 
-void warp(Plane<const uint16_t> plane, int channels, HalfPixels quarters, Plane<uint16_t> to) {
-    for_samples(to.size(), [&](int first, int y) {
+void warp_row(Plane<const uint16_t> plane, int channels, HalfPixels quarters, Plane<uint16_t> to, int row) {
+    for_row(to.width, row, [&](int first, int y) {
         warp(plane.data, shape_of(plane), channels, quarters.x, quarters.y, to.data, shape_of(to), first, y);
     });
 }
@@ -50,8 +54,12 @@ class VhdrHost : public VhdrComposition {
         : frames_(frames), picture_(picture), blocks_{picture.luma.width / 2, picture.luma.height / 2} {}
 
     void build_pyramids(float exposure_ratio) override {
-        short_levels_ = pyramid_of(frames_.short_one.luma, exposure_ratio / 256);
-        long_levels_ = pyramid_of(frames_.long_one.luma, 1 / 256.0f);
+        parallel_for(2, [&](int i) {
+            if (i == 0)
+                build(frames_.short_one.luma, exposure_ratio / 256, short_levels_);
+            else
+                build(frames_.long_one.luma, 1 / 256.0f, long_levels_);
+        });
     }
     void find_blocks(int level, std::span<const BlockVector> predictions,
                      std::span<BlockVector> found) override {
@@ -61,10 +69,13 @@ class VhdrHost : public VhdrComposition {
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         const auto& [luma, chroma] = frames_.short_one;
-        warp(luma, 1, {2 * motion.x, 2 * motion.y}, luma_);
-        warp(chroma, 2, motion, chroma_);
-        for_samples(blocks_, [&](int first, int row) {
-            find_ghosts(short_one_, long_one_, limits, ghosts_->data, map_, first, row);
+        parallel_for(blocks_.height, [&](int block_row) {
+            warp_row(luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row);
+            warp_row(luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row + 1);
+            warp_row(chroma, 2, motion, chroma_, block_row);
+            for_row(blocks_.width, block_row, [&](int first, int row) {
+                find_ghosts(short_one_, long_one_, limits, ghosts_->data, map_, first, row);
+            });
         });
         for_samples(blocks_,
                     [&](int first, int row) { grow(ghosts_->data, grown_->data, map_, first, row); });
@@ -94,7 +105,8 @@ class VhdrHost : public VhdrComposition {
     const ExposurePair frames_;
     const VideoPicture picture_;
     const ZelSize blocks_;   // of 2x2 pixels
-    Levels short_levels_, long_levels_;
+    const Levels short_levels_ = levels_of(picture_.luma.size()),
+                 long_levels_ = levels_of(picture_.luma.size());
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
     const Image<uint16_t> ghosts_{blocks_}, grown_{blocks_};
     const VideoExposure short_one_ = exposure_of({luma_, chroma_}),   // as warped
