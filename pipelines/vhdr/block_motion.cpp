@@ -39,11 +39,8 @@ VECTOR_CODE static BlockVector find_block(Plane<const uint8_t> plane, Plane<cons
 
 void find_blocks(Plane<const uint8_t> plane, Plane<const uint8_t> other,
                  std::span<const BlockVector> predictions, std::span<BlockVector> found) {
-    const ZelSize blocks = blocks_of_plane(plane.size());
-    parallel_for(blocks.height, [&](int y) {
-        for (int x = 0; x < blocks.width; ++x) {
-            const int i = y * blocks.width + x;
-            found[i] = find_block(plane, other, x * block_side, y * block_side, predictions[i]);
-        }
+    const int across = blocks_of_plane(plane.size()).width;
+    parallel_for(static_cast<int>(found.size()), [&](int i) {
+        found[i] = find_block(plane, other, i % across * block_side, i / across * block_side, predictions[i]);
     });
 }
