@@ -4,6 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "platform/parallel.h"
+
 static std::vector<zel::Point> clipped(std::vector<zel::Point> polygon, const zel::Bounds& bounds) {
     const struct {
         double zel::Point::*axis;
@@ -36,8 +38,9 @@ static int slope(const uint8_t* at, int64_t stride) {
 }
 
 // The steepest of the samples that count in a square, `gap` apart; none if no sample counts.
-static std::optional<zel::Point> steepest(Plane<const uint8_t> picture, ZelRect square, int gap,
-                                          SampleRange range) {
+// Inlined into the loop over squares, it runs out of registers.
+[[gnu::noinline]] static std::optional<zel::Point> steepest(Plane<const uint8_t> picture, ZelRect square,
+                                                            int gap, SampleRange range) {
     std::optional<zel::Point> best;
     int most = -1;
     for (int y = square.y; y < square.y + square.height; y += gap)
@@ -66,12 +69,19 @@ std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion
     const int end_y = std::min(int(bottom), reference.height - 2) - 1;
     const int side = std::max(1, static_cast<int>(std::sqrt(std::abs(area) / wanted)));
     const int gap = (side + 7) / 8;   // of the samples that are looked at
-    std::vector<zel::Point> points;
-    for (int y = first_y; y < end_y; y += side)
-        for (int x = first_x; x < end_x; x += side) {
-            const ZelRect square{x, y, std::min(side, end_x - x), std::min(side, end_y - y)};
-            if (const auto point = steepest(reference, square, gap, range)) points.push_back(*point);
+    const int columns = (std::max(end_x - first_x, 0) + side - 1) / side,
+              rows = (std::max(end_y - first_y, 0) + side - 1) / side;
+    std::vector<std::optional<zel::Point>> found(columns * rows);
+    parallel_for(rows, [&](int row) {
+        const int y = first_y + row * side, height = std::min(side, end_y - y);
+        for (int column = 0; column < columns; ++column) {
+            const int x = first_x + column * side, width = std::min(side, end_x - x);
+            found[row * columns + column] = steepest(reference, {x, y, width, height}, gap, range);
         }
+    });
+    std::vector<zel::Point> points;
+    for (const auto& point : found)
+        if (point) points.push_back(*point);
     return points;
 }
 
