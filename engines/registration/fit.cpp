@@ -257,7 +257,8 @@ double median(std::vector<double> values) {
         for (size_t i = 0; i < count; ++i) {
             const double value = values[i];
             values[below] = value, larger[above] = value;
-            below += value<pivot, above += value> pivot;
+            below += value < pivot;
+            above += value > pivot;
         }
         if (wanted < below) {
             count = below;
