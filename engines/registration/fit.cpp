@@ -194,7 +194,7 @@ VECTOR_CODE void add_up(const std::vector<Equation>& equations, const std::vecto
                         Products& sums) {
     constexpr int part = 4;   // of the rows: their sums stay in registers
     for (int first = 0; first < entries; first += part) {
-        double squares[part][entries] = {}, differences[part] = {};
+        double squares[part][entries] = {};
         for (size_t i = 0; i < equations.size(); ++i) {
             const Row& slopes = equations[i].slopes;
 #pragma GCC unroll 4
@@ -203,14 +203,17 @@ VECTOR_CODE void add_up(const std::vector<Equation>& equations, const std::vecto
 #pragma GCC unroll 8
                 for (int column = 0; column < entries; ++column)
                     squares[row][column] += weighted * slopes[column];
-                differences[row] += weighted * equations[i].difference;
             }
         }
-        for (int row = 0; row < part; ++row) {
-            std::copy_n(squares[row], entries, sums[first + row]);
-            sums[first + row][entries] = differences[row];
-        }
+        for (int row = 0; row < part; ++row) std::copy_n(squares[row], entries, sums[first + row]);
     }
+    // In a loop of their own: among the squares, they keep compilers from making vector code for AVX-512.
+    double differences[entries] = {};
+    for (size_t i = 0; i < equations.size(); ++i)
+#pragma GCC unroll 8
+        for (int row = 0; row < entries; ++row)
+            differences[row] += equations[i].slopes[row] * weights[i] * equations[i].difference;
+    for (int row = 0; row < entries; ++row) sums[row][entries] = differences[row];
 }
 
 // Nothing if the points don't settle all parameters.
@@ -219,14 +222,16 @@ std::optional<Row> solve(const std::vector<Equation>& equations, const std::vect
     Products sums;
     add_up(equations, weights, sums);
     const int count = static_cast<int>(parameters.size());
-    double m[entries][entries + 1] = {};   // the same for the parameters
-    for (int a = 0; a < count; ++a)
-        for (int row = 0; row < entries; ++row) {
-            for (int b = 0; b < count; ++b)
-                for (int column = 0; column < entries; ++column)
-                    m[a][b] += parameters[a][row] * parameters[b][column] * sums[row][column];
-            m[a][count] += parameters[a][row] * sums[row][entries];
-        }
+    Products rows = {}, m = {};   // the same for the parameters: first for the rows alone, then for both
+    for (int a = 0; a < count; ++a) {
+        for (int row = 0; row < entries; ++row)
+            for (int column = 0; column <= entries; ++column)
+                rows[a][column] += parameters[a][row] * sums[row][column];
+        for (int b = 0; b < count; ++b)
+            for (int column = 0; column < entries; ++column)
+                m[a][b] += parameters[b][column] * rows[a][column];
+        m[a][count] = rows[a][entries];
+    }
     Row scale;   // parameters of very different size become comparable
     for (int i = 0; i < count; ++i) scale[i] = m[i][i] > 0 ? 1 / std::sqrt(m[i][i]) : 0;
     for (int row = 0; row < count; ++row) {
