@@ -277,6 +277,17 @@ double median(std::vector<double> values) {
     }
 }
 
+// How far each equation is from being solved
+VECTOR_CODE void find_errors(const std::vector<Equation>& equations, const Row& solution,
+                             std::vector<double>& errors) {
+    for (size_t i = 0; i < equations.size(); ++i) {
+        double error = equations[i].difference;
+#pragma GCC unroll 8
+        for (int k = 0; k < entries; ++k) error -= equations[i].slopes[k] * solution[k];
+        errors[i] = error;
+    }
+}
+
 // Solves again and again, each time with less weight for the points that fit badly.
 Row solve_robustly(const std::vector<Equation>& equations, const std::vector<Row>& parameters,
                    const FitSettings& settings) {
@@ -290,14 +301,14 @@ Row solve_robustly(const std::vector<Equation>& equations, const std::vector<Row
             for (double& deviation : deviations) deviation = std::abs(deviation - centre);
             const double sigma = 1.4826 * median(std::move(deviations));
             if (!(sigma > 0)) break;
-            for (size_t i = 0; i < errors.size(); ++i) weights[i] = settings.weight(errors[i], sigma);
+            weights = errors;
+            settings.weight(weights, sigma);
         }
         const std::optional<Row> next = solve(equations, weights, parameters);
         if (!next) break;
+        find_errors(equations, *next, errors);
         double weighted = 0, all_weights = 0, change = 0, size = 0;
         for (size_t i = 0; i < equations.size(); ++i) {
-            errors[i] = equations[i].difference;
-            for (int k = 0; k < entries; ++k) errors[i] -= equations[i].slopes[k] * (*next)[k];
             weighted += weights[i] * errors[i] * errors[i];
             all_weights += weights[i];
         }

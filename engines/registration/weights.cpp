@@ -3,23 +3,34 @@
 #include <algorithm>
 #include <cmath>
 
-double ko_qv_fit_weight_linear(double, double deviation) { return 1 / (deviation * deviation); }
+#include "core/vector_code.h"
 
-double ko_qv_fit_weight_huber(double error, double deviation) {
-    return std::min(1.0, 1.345 * deviation / std::abs(error)) / (deviation * deviation);
+void ko_qv_fit_weight_linear(std::span<double> errors, double deviation) {
+    for (double& value : errors) value = 1 / (deviation * deviation);
 }
 
-double ko_qv_fit_weight_tukey(double error, double deviation) {
-    const double u = error / (4.685 * deviation), rest = 1 - u * u;
-    return rest > 0 ? rest * rest / (deviation * deviation) : 0;
+void ko_qv_fit_weight_huber(std::span<double> errors, double deviation) {
+    for (double& value : errors)
+        value = std::min(1.0, 1.345 * deviation / std::abs(value)) / (deviation * deviation);
 }
 
-double ko_qv_fit_weight_cauchy(double error, double deviation) {
-    const double u = error / (2.385 * deviation);
-    return 1 / ((1 + u * u) * deviation * deviation);
+VECTOR_CODE void ko_qv_fit_weight_tukey(std::span<double> errors, double deviation) {
+    for (double& value : errors) {
+        const double u = value / (4.685 * deviation), rest = 1 - u * u;
+        value = rest > 0 ? rest * rest / (deviation * deviation) : 0;
+    }
 }
 
-double ko_qv_fit_weight_l1(double error, double deviation) {
-    const double size = std::max(std::abs(error), 0.01 * deviation);   // a perfect equation isn't all
-    return 1 / (2 * deviation * deviation * size);
+void ko_qv_fit_weight_cauchy(std::span<double> errors, double deviation) {
+    for (double& value : errors) {
+        const double u = value / (2.385 * deviation);
+        value = 1 / ((1 + u * u) * deviation * deviation);
+    }
+}
+
+void ko_qv_fit_weight_l1(std::span<double> errors, double deviation) {
+    for (double& value : errors) {
+        const double size = std::max(std::abs(value), 0.01 * deviation);   // a perfect equation isn't all
+        value = 1 / (2 * deviation * deviation * size);
+    }
 }

@@ -1,10 +1,12 @@
 #pragma once
+#include <span>
 
-// How much an equation counts, by its error and the deviation of all errors. The more is wrong, the less.
-using ko_qv_fit_weight_fn = double (*)(double error, double deviation);
+// Puts in place of each equation's error how much it counts, by the deviation of all errors. The more is
+// wrong, the less.
+using ko_qv_fit_weight_fn = void (*)(std::span<double> errors, double deviation);
 
-double ko_qv_fit_weight_linear(double error, double deviation);   // the same for all
-double ko_qv_fit_weight_huber(double error, double deviation);
-double ko_qv_fit_weight_tukey(double error, double deviation);   // nothing from 4.685 deviations on
-double ko_qv_fit_weight_cauchy(double error, double deviation);
-double ko_qv_fit_weight_l1(double error, double deviation);
+void ko_qv_fit_weight_linear(std::span<double> errors, double deviation);   // the same for all
+void ko_qv_fit_weight_huber(std::span<double> errors, double deviation);
+void ko_qv_fit_weight_tukey(std::span<double> errors, double deviation);   // nothing from 4.685 deviations on
+void ko_qv_fit_weight_cauchy(std::span<double> errors, double deviation);
+void ko_qv_fit_weight_l1(std::span<double> errors, double deviation);

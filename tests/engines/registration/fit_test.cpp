@@ -69,8 +69,13 @@ TEST(Fit, WeightsFollowTheirFormulas) {
                  {ko_qv_fit_weight_tukey, 2.3425, 1, 0.5625}, {ko_qv_fit_weight_tukey, -4.685, 2, 0.140625},
                  {ko_qv_fit_weight_tukey, -10, 1, 0},         {ko_qv_fit_weight_cauchy, 2.385, 1, 0.5},
                  {ko_qv_fit_weight_cauchy, 0, 1, 1},          {ko_qv_fit_weight_l1, -2, 0.5, 1}};
-    for (const auto& c : cases)
-        EXPECT_NEAR(c.weight(c.error, c.deviation), c.expected, 1e-6) << c.error << ", " << c.expected;
-    EXPECT_TRUE(std::isfinite(ko_qv_fit_weight_l1(0, 1)));
+    for (const auto& c : cases) {
+        std::array values{c.error, c.error};
+        c.weight(values, c.deviation);
+        for (double value : values) EXPECT_NEAR(value, c.expected, 1e-6) << c.error;
+    }
+    double none = 0;
+    ko_qv_fit_weight_l1({&none, 1}, 1);
+    EXPECT_TRUE(std::isfinite(none));
 }
 }
