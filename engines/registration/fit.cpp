@@ -257,7 +257,14 @@ double median(std::vector<double> values) {
     std::vector<double> larger(values.size());
     size_t count = values.size(), wanted = count / 2;
     for (;;) {
-        const double pivot = values[count / 2];
+        double pivot = values[count / 2];
+        constexpr size_t few = 15;   // tell where among many the wanted one lies
+        if (count > 4 * few) {
+            std::array<double, few> sample;
+            for (size_t i = 0; i < few; ++i) sample[i] = values[i * count / few];
+            std::sort(sample.begin(), sample.end());
+            pivot = sample[wanted * few / count];
+        }
         size_t below = 0, above = 0;
         for (size_t i = 0; i < count; ++i) {
             const double value = values[i];
