@@ -20,8 +20,8 @@ template <class Function> Function* may_throw(Function* function) {
     return function;
 }
 
-// values[i] = table[codes[i]]. Several look-ups under way at once are twice as fast, and bytes have vector
-// code.
+// values[i] = table[codes[i]]. Several look-ups under way at once are twice as fast, and tables for bytes
+// have vector code.
 template <class Table, class Code, class Value>
 void look_up(const Table& table, const Code* codes, Value* values, int count) {
 #pragma GCC unroll 8
@@ -29,4 +29,10 @@ void look_up(const Table& table, const Code* codes, Value* values, int count) {
 }
 inline void look_up(const std::array<uint8_t, 256>& table, const uint8_t* codes, uint8_t* values, int count) {
     zelLookUp_8u(table.data(), codes, values, count);
+}
+template <class Value>
+requires(sizeof(Value) == 2) void look_up(const std::array<Value, 256>& table, const uint8_t* codes,
+                                          Value* values, int count) {
+    zelLookUp_8u16u(reinterpret_cast<const uint16_t*>(table.data()), codes,
+                    reinterpret_cast<uint16_t*>(values), count);
 }

@@ -1,5 +1,6 @@
-// Where tables of bytes spend their time: dst[i] = table[src[i]]. Both may be the same row.
+// Where tables for bytes spend their time: dst[i] = table[src[i]]. Bytes may be looked up in place.
 #pragma once
 #include "zel/core/operation.h"
 
 ZEL_OPERATION(zelLookUp_8u, void(const uint8_t* table, const uint8_t* src, uint8_t* dst, int count));
+ZEL_OPERATION(zelLookUp_8u16u, void(const uint16_t* table, const uint8_t* src, uint16_t* dst, int count));

@@ -3,6 +3,7 @@
 #include "tests/support/every_level.h"
 #include "tests/zel/image/copy_convert/copy_convert_cases.h"
 #include "zel/core/mxcsr.h"
+#include "zel/image/copy_convert/look_up.h"
 
 // Levels in ascending order, also beyond the samples
 TEST_P(EveryLevel, TablesMapEveryValue) {
@@ -42,6 +43,19 @@ TEST_P(EveryLevel, TablesMapEveryValue) {
     EXPECT_EQ(refused(&last, 0, {0, 1}, 1), zelStsSizeErr);
     EXPECT_EQ(refused(&last, 0, {1, 1}, 1), zelStsStepErr);
     EXPECT_EQ(refused(&last, 1, {1, 1}, 1), zelStsLUTNofLevelsErr);
+}
+
+TEST_P(EveryLevel, BytesAreLookedUpAsNumbersOf16Bits) {
+    std::array<uint16_t, 256> table;
+    for (int i = 0; i < 256; ++i) table[i] = static_cast<uint16_t>(65535 - 251 * i);
+    const auto look_up = [&](const uint8_t* src, uint16_t* dst, int count) {
+        zelLookUp_8u16u(table.data(), src, dst, count);
+        return zelStsNoErr;
+    };
+    const OneSourceCase<uint8_t, uint16_t> c{"LookUp_8u16u", rows_of<uint8_t, uint16_t>(look_up),
+                                             [&](int a) { return table[a]; }};
+    expect_formula(c);
+    expect_formula_for_every_value(c);
 }
 
 TEST_P(EveryLevel, ColorTwistsRoundTheWeightedSum) {
