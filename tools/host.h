@@ -52,7 +52,7 @@ struct Session {
 
 // Where --target points, or the first place.
 int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places);
-// Composes as often as asked for, and prints the status and the median time.
+// Composes as often as asked for, and prints the status, the first and the median time.
 ko_qv_err timed(const Options& options, const std::function<ko_qv_err()>& compose);
 // Nothing where the library refused the frames, and wrote nothing itself.
 void write_pictures(const Options& options, ko_qv_err status, const ko_frame& composed,

@@ -33,7 +33,7 @@ static const char help[] =
     "  --ratio 4                  of the long exposure to the short one (vhdr)\n"
     "  --seed 1                   another number, another scene\n"
     "  --tuning FILE              a QVF container, in place of the built-in tuning\n"
-    "  --repeat 1                 composes as often and prints the median time\n"
+    "  --repeat 1                 composes as often and prints the first and the median time\n"
     "  --out DIR                  writes composed.png, reference.png and, of a made-up burst, truth.png\n";
 
 template <class Number>
@@ -147,8 +147,9 @@ ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
             std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
         if (is_interrupted) fail("Interrupted.");
     }
+    const double first = times[0];   // what a camera's user waits for
     std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
-    printf("status %d\ncompose_ms %.1f\n", status, times[times.size() / 2]);
+    printf("status %d\nfirst_ms %.1f\ncompose_ms %.1f\n", status, first, times[times.size() / 2]);
     return status;
 }
 
