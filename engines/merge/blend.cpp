@@ -26,17 +26,17 @@ float on_grid(float value, int fraction_bits) {
     return std::clamp(std::nearbyint(value * steps), 0.0f, 65535.0f) / steps;
 }
 
-VECTOR_CODE void find_block_luma(Plane<const uint8_t> luma, int row, Plane<float> blocks) {
-    constexpr int taps = 2 * blend_block, margin = taps;
-    std::vector<uint16_t> columns(luma.width + 2 * margin);
-    uint16_t* const sums = &columns[margin];
+// `sums` has room for `margin` samples on either side of a row.
+constexpr int taps = 2 * blend_block, margin = taps;
+VECTOR_CODE void find_block_luma(Plane<const uint8_t> luma, int row, uint16_t* sums, Plane<float> blocks) {
+    std::fill_n(sums, luma.width, 0);
     for (int tap = 0; tap < taps; ++tap) {
         const uint8_t* const src = luma.nearest_row((row - 1) * blend_block + blend_block / 2 + tap);
         const int weight = triangle(tap);
         for (int x = 0; x < luma.width; ++x) sums[x] += src[x] * weight;
     }
-    std::fill_n(columns.begin(), margin, sums[0]);
-    std::fill_n(columns.end() - margin, margin, sums[luma.width - 1]);
+    std::fill_n(sums - margin, margin, sums[0]);
+    std::fill_n(sums + luma.width, margin, sums[luma.width - 1]);
     for (int block = 0; block < blocks.width; ++block) {
         const uint16_t* const from = sums + (block - 1) * blend_block + blend_block / 2;
         int sum = 0;
@@ -117,21 +117,38 @@ struct Row {
     const uint8_t *above, *below;   // weights of the blocks whose centres lie around the row
 };
 
-// `part` is how far the row is from the blocks above to those below. Colour has two samples to a pixel.
-VECTOR_CODE void blend_row(const uint8_t* base, int base_weight, const std::vector<Row>& others, int part,
-                           int channels, int blocks, uint8_t* out, int width) {
-    std::vector<int32_t> sums(width), weight_sums(width, base_weight);
-    std::vector<int16_t> down(blocks + 2), weights((blocks + 1) * blend_block);
+struct BaseRow {
+    const uint8_t* pixels;
+    int weight;
+    int part;       // how far the row is from the blocks above to those below
+    int channels;   // colour has two samples to a pixel
+};
+
+// Room for a row and the blocks that it crosses
+struct BlendScratch {
+    BlendScratch(int width, int blocks)
+        : sums({width, 2}), down({blocks + 2, 1}), weights({(blocks + 1) * blend_block, 1}) {}
+    Image<int32_t> sums;   // of samples and of weights
+    Image<int16_t> down, weights;
+};
+
+VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, const BlendScratch& scratch,
+                           uint8_t* out) {
+    const int width = scratch.sums->width, blocks = scratch.down->width - 2, base_weight = base.weight;
+    int32_t *const sums = scratch.sums->row(0), *const weight_sums = scratch.sums->row(1);
+    int16_t *const down = scratch.down->data, *const weights = scratch.weights->data;
     int16_t parts[blend_block];
-    for (int k = 0; k < blend_block; ++k) parts[k] = part_of_way(k / channels, blend_block / channels);
-    for (int x = 0; x < width; ++x) sums[x] = base[x] * base_weight / 256;
+    for (int k = 0; k < blend_block; ++k)
+        parts[k] = part_of_way(k / base.channels, blend_block / base.channels);
+    for (int x = 0; x < width; ++x) sums[x] = base.pixels[x] * base_weight / 256;
+    std::fill_n(weight_sums, width, base_weight);
     for (const Row& row : others) {
-        for (int x = 0; x < blocks; ++x) down[x + 1] = weight_between(row.above[x], row.below[x], part);
+        for (int x = 0; x < blocks; ++x) down[x + 1] = weight_between(row.above[x], row.below[x], base.part);
         down[0] = down[1], down[blocks + 1] = down[blocks];
         for (int x = 0; x <= blocks; ++x)
             for (int k = 0; k < blend_block; ++k)
                 weights[x * blend_block + k] = weight_between(down[x], down[x + 1], parts[k]);
-        const int16_t* const weight = &weights[blend_block / 2];
+        const int16_t* const weight = weights + blend_block / 2;
         for (int x = 0; x < width; ++x) {
             sums[x] = add_weighted(sums[x], row.pixels[x], weight[x]);
             weight_sums[x] += weight[x];
@@ -175,8 +192,10 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     std::vector<Blocks> blocks;
     for (const Frame& frame : frames) {
         blocks.emplace_back(variance.size());
-        parallel_for(variance.height,
-                     [&](int row) { may_throw(find_block_luma)(frame.luma, row, blocks.back()); });
+        parallel_for(variance.height, [&](int row) {
+            const Image<uint16_t> columns({frame.luma.width + 2 * margin, 1});
+            find_block_luma(frame.luma, row, columns->data + margin, blocks.back());
+        });
     }
     const std::vector<BlockMap> weights =
         blend_weights(std::vector<Plane<float>>(blocks.begin(), blocks.end()), settings, variance);
@@ -190,9 +209,9 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
             for (size_t i = 0; i < weights.size(); ++i)
                 others.push_back({(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
                                   weights[i]->nearest_row(below)});
-            may_throw(blend_row)((frames[0].*plane).row(y), 256 * weight_one(frames.size()), others,
-                                 part_of_way(row % rows_per_block, rows_per_block), channels, variance.width,
-                                 to.row(y), to.width);
+            const BaseRow base{(frames[0].*plane).row(y), 256 * weight_one(frames.size()),
+                               part_of_way(row % rows_per_block, rows_per_block), channels};
+            blend_row(base, others, BlendScratch(to.width, variance.width), to.row(y));
         });
     };
     blend_rows(&Nv12<const uint8_t>::luma, 1, out.luma);

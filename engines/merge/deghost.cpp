@@ -11,22 +11,20 @@
 #include "platform/parallel.h"
 
 VECTOR_CODE void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row,
-                            Nv12<uint8_t> frame) {
-    const int width = frame.luma.width, blocks = weights.luma.width;
+                            uint8_t* scratch, Nv12<uint8_t> frame) {
+    const int width = frame.luma.width, last = weights.luma.width - 1;
     const uint8_t* const here = weights.luma.row(row);
-    const uint8_t* const next = weights.luma.row(std::min(row + 1, weights.luma.height - 1));
-    std::vector<uint16_t> sums(blocks + 1);
-    std::vector<uint8_t> enlarged(2 * blocks);
     for (int below = 0; below < 2 && 2 * row + below < frame.luma.height; ++below) {
-        for (int i = 0; i < blocks; ++i) sums[i] = here[i] + (below ? next[i] : here[i]);
-        sums[blocks] = sums[blocks - 1];
-        for (int i = 0; i < blocks; ++i) {
-            enlarged[2 * i] = rounded<2>(2 * sums[i]);
-            enlarged[2 * i + 1] = rounded<2>(sums[i] + sums[i + 1]);
+        const uint8_t* const next = weights.luma.nearest_row(row + below);
+        for (int i = 0; i < last; ++i) {
+            const uint16_t left = here[i] + next[i], right = here[i + 1] + next[i + 1];
+            scratch[2 * i] = rounded_16(2 * left, 2);
+            scratch[2 * i + 1] = rounded_16(left + right, 2);
         }
+        scratch[2 * last] = scratch[2 * last + 1] = rounded_16(2 * (here[last] + next[last]), 2);
         uint8_t* const luma = frame.luma.row(2 * row + below);
-        const uint8_t *const from = matched.luma.row(below), *const weight = enlarged.data();
-        for (int x = 0; x < width; ++x) luma[x] = blended(from[x], luma[x], weight[x], 8);
+        const uint8_t* const from = matched.luma.row(below);
+        for (int x = 0; x < width; ++x) luma[x] = blended(from[x], luma[x], scratch[x], 8);
     }
     if (row >= frame.chroma.height) return;
     uint8_t* const colours = frame.chroma.row(row);
@@ -85,6 +83,7 @@ static void take(Nv12<const uint8_t> reference, const DeghostParams& params, Ari
     constexpr int band = 8;
     parallel_for_bands(weights.luma.height, band, [&](int begin, int end) {
         const Nv12Image matched({frame.luma.width, 2});   // unset where nothing is taken from it
+        const Image<uint8_t> scratch({2 * weights.luma.width, 1});
         for (int row = begin; row < end; ++row) {
             bool has_ghosts = false;
             for (int first = 0; first < weights.luma.width; first += blocks_at_once)
@@ -94,7 +93,7 @@ static void take(Nv12<const uint8_t> reference, const DeghostParams& params, Ari
                     store_blocks(out, matched, first, 0);
                     has_ghosts = true;
                 }
-            if (has_ghosts) may_throw(blend_rows)(matched, weights, row, frame);
+            if (has_ghosts) blend_rows(matched, weights, row, scratch->data, frame);
         }
     });
 }

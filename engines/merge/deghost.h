@@ -9,8 +9,9 @@
 struct GhostWeights {
     Plane<const uint8_t> luma, chroma;
 };
-// Blends two rows of the frame with those of `matched`, in place.
-void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, Nv12<uint8_t> frame);
+// Blends two rows of the frame with those of `matched`, in place. `scratch` holds two weights for each block.
+void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& weights, int row, uint8_t* scratch,
+                Nv12<uint8_t> frame);
 
 // Blocks that the frame shows, row by row. Beyond its border it repeats its edges, which the scene doesn't.
 std::vector<zel::Span> seen_blocks(const Motion& motion, ZelSize frame);

@@ -1,9 +1,7 @@
 #include "engines/merge/ghost_map.h"
 
 #include <algorithm>
-#include <vector>
 
-#include "core/box.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
@@ -36,13 +34,23 @@ VECTOR_CODE void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_
     look_up(params.chroma_ramp, chroma, ghosts.chroma, blocks_at_once);
 }
 
-// Rows of a band: the sums of columns follow from one row to the next.
+namespace {
+struct Amplification {
+    uint16_t gain;
+    bool inverted;
+    Arithmetic arithmetic;
+};
+}
+
+// Rows of a band: the sums of columns follow from one row to the next. `columns` has room for them and for
+// `radius` more on either side.
 template <int radius> VECTOR_CODE static void box_rows(Plane<const uint8_t> src, int begin, int end,
-                                                       uint16_t gain, bool inverted, Arithmetic arithmetic,
+                                                       const Amplification& amplification, uint16_t* columns,
                                                        Plane<uint8_t> dst) {
+    const auto [gain, inverted, arithmetic] = amplification;
     const int width = src.width;
-    std::vector<uint16_t> columns(width + 2 * radius);
-    uint16_t* const down = columns.data() + radius;
+    uint16_t* const down = columns + radius;
+    std::fill_n(down, width, 0);
     for (int j = -radius - 1; j < radius; ++j) {
         const uint8_t* const row = src.nearest_row(begin + j);
         for (int x = 0; x < width; ++x) down[x] += row[x];
@@ -58,7 +66,7 @@ template <int radius> VECTOR_CODE static void box_rows(Plane<const uint8_t> src,
         const uint8_t *const last = src.nearest_row(y + radius), *const gone =
                                                                      src.nearest_row(y - radius - 1);
         for (int x = 0; x < width; ++x) down[x] += last[x] - gone[x];
-        std::fill_n(columns.data(), radius, down[0]);
+        std::fill_n(columns, radius, down[0]);
         std::fill_n(down + width, radius, down[width - 1]);
         uint8_t* const to = dst.row(y);
         if (arithmetic == Arithmetic::whole_numbers) {
@@ -80,6 +88,7 @@ void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool in
                          Plane<uint8_t> dst) {
     const auto rows = radius == 1 ? box_rows<1> : radius == 2 ? box_rows<2> : box_rows<4>;
     parallel_for_bands(dst.height, 16, [&](int begin, int end) {
-        may_throw(rows)(src, begin, end, gain, inverted, arithmetic, dst);
+        const Image<uint16_t> columns({src.width + 2 * radius, 1});
+        rows(src, begin, end, {static_cast<uint16_t>(gain), inverted, arithmetic}, columns->data, dst);
     });
 }

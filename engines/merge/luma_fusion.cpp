@@ -38,6 +38,8 @@ ExposureWeights::ExposureWeights(const LumaBlendSettings& s)
 }
 
 namespace {
+constexpr int band = 8;   // of rows that one thread makes
+
 int half_up(int length) { return (length + 1) / 2; }
 
 // A picture and its halvings
@@ -47,17 +49,20 @@ std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture,
     for (Image<uint8_t>& level : levels) {
         const Plane<const uint8_t> larger = pyramid.back();
         level = Image<uint8_t>({half_up(larger.width), half_up(larger.height)});
-        parallel_for(level->height,
-                     [&](int y) { may_throw(reduce_row)(larger, y, arithmetic, level->row(y)); });
+        parallel_for_bands(level->height, band, [&](int begin, int end) {
+            const Image<uint8_t> scratch({4 * larger.width + 6, 1});
+            for (int y = begin; y < end; ++y) reduce_row(larger, y, arithmetic, scratch->data, level->row(y));
+        });
         pyramid.push_back(level);
     }
     return pyramid;
 }
 
-// What one row of a level takes from each exposure. `next` is null at the smallest level.
+// What one row of a level takes from each exposure
 struct FusedRow {
     const uint8_t* level[3];
-    const int16_t *next[3], *result;   // four times the samples of the level below, expanded
+    // Four times the samples of the level below, expanded. The smallest level has 0 there.
+    const int16_t *next[3], *result;
 };
 VECTOR_CODE void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int width,
                           int16_t* scratch, uint8_t* out) {
@@ -89,12 +94,12 @@ static void reduce_across(uint8_t* row, int width, uint8_t* out) {
     }
 }
 
-VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* out) {
+VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* scratch,
+                            uint8_t* out) {
     const uint8_t* rows[5];
     for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
     const int width = larger.width, half = half_up(width);
-    std::vector<uint8_t> scratch(width + 4 + 5 * half);
-    uint8_t* const whole = scratch.data() + 2;
+    uint8_t* const whole = scratch + 2;
     if (arithmetic == Arithmetic::whole_numbers) {
         for (int i = 0; i < 5; ++i) {
             uint8_t* const reduced = whole + width + 2 + i * half;
@@ -164,22 +169,22 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
         const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
         const int width = size.width;
         const int gain = weights.gain(level, smallest);
-        constexpr int band = 8;
         parallel_for_bands(size.height, band, [&](int begin, int end) {
-            std::vector<int16_t> expanded(4 * width), scratch(3 * width + 4);
+            const Image<int16_t> expanded({width, 4}), scratch({3 * width + 4, 1});
+            if (level == smallest)
+                for (int i = 0; i < 4; ++i) std::fill_n(expanded->row(i), width, 0);
             for (int y = begin; y < end; ++y) {
-                FusedRow row;
-                for (int i = 0; i < 3; ++i) {
-                    int16_t* const next = expanded.data() + i * width;
-                    if (level < smallest)
-                        expand_row(pyramids[i][level + 1], y, width, arithmetic, scratch.data(), next);
-                    row.level[i] = pyramids[i][level].row(y);
-                    row.next[i] = next;
+                if (level < smallest) {
+                    for (int i = 0; i < 3; ++i)
+                        expand_row(pyramids[i][level + 1], y, width, arithmetic, scratch->data,
+                                   expanded->row(i));
+                    expand_row(last, y, width, arithmetic, scratch->data, expanded->row(3));
                 }
-                int16_t* const result = expanded.data() + 3 * width;
-                if (level < smallest) expand_row(last, y, width, arithmetic, scratch.data(), result);
-                row.result = result;
-                fuse_row(row, weights, gain, width, scratch.data(), to.row(y));
+                const FusedRow row{
+                    {pyramids[0][level].row(y), pyramids[1][level].row(y), pyramids[2][level].row(y)},
+                    {expanded->row(0), expanded->row(1), expanded->row(2)},
+                    expanded->row(3)};
+                fuse_row(row, weights, gain, width, scratch->data, to.row(y));
             }
         });
         last = std::move(current);

@@ -42,5 +42,5 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
 // One row of a level at twice the size of the level below, times 4. `scratch` holds 3 rows and 4 samples.
 void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic, int16_t* scratch,
                 int16_t* out);
-// Half the size, rounded up
-void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* out);
+// Half the size, rounded up. `scratch` holds 4 rows and 6 samples.
+void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* scratch, uint8_t* out);

@@ -210,10 +210,11 @@ TEST(Deghost, RowsAreBlendedByTheFormula) {
         const Image<uint8_t> colours = picture_of<uint8_t>({width / 2 * 2, 2}, [&](int x, int y) {
             return blend(frame.chroma->row(y)[x], matched.chroma->row(y)[x], chroma->row(y)[x / 2]);
         });
+        std::vector<uint8_t> scratch(2 * half.width);
         for (int row = 0; row < 3; ++row)
             blend_rows({matched.luma->part({0, 2 * row, width, std::min(2, 5 - 2 * row)}),
                         matched.chroma->part({0, row, width / 2 * 2, std::min(1, 2 - row)})},
-                       {luma, chroma}, row, frame);
+                       {luma, chroma}, row, scratch.data(), frame);
         EXPECT_TRUE(same_samples(frame.luma, expected)) << width;
         EXPECT_TRUE(same_samples(frame.chroma, colours)) << width;
     }
