@@ -93,6 +93,15 @@ VECTOR_CODE static Cover find_weights(const RgbBlocks<uint8_t>& exposure,
     return Cover::part;
 }
 
+VECTOR_CODE static void to_codes(const GammaCurves& gamma, RgbBlocks<uint16_t>& light,
+                                 RgbBlocks<uint8_t>& codes) {
+    for (int c = 0; c < 3; ++c) {
+        for (auto& levels : light.c[c])
+            for (uint16_t& level : levels) level = std::min<uint16_t>(level, 1023);
+        look_up(gamma.codes, light.c[c], codes.c[c]);
+    }
+}
+
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                              const ChromaBlendSettings& settings, const GammaCurves& gamma,
                              Arithmetic arithmetic, Nv12<uint8_t> picture) {
@@ -121,11 +130,7 @@ void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                 set_luminance(codes[k], blocks, gamma, arithmetic, next);
                 blend(next, weights[k], sum);
             }
-            for (int c = 0; c < 3; ++c) {
-                for (auto& levels : sum.c[c])
-                    for (uint16_t& level : levels) level = std::min<uint16_t>(level, 1023);
-                look_up(gamma.codes, sum.c[c], codes[0].c[c]);
-            }
+            to_codes(gamma, sum, codes[0]);
             to_yuv(codes[0], arithmetic, blocks);
             store_blocks(blocks, picture, first, row);
         }

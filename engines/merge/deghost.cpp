@@ -35,11 +35,12 @@ VECTOR_CODE void blend_rows(Nv12<const uint8_t> matched, const GhostWeights& wei
     }
 }
 
+VECTOR_CODE static void exclude_row(const uint8_t* mask, uint8_t* map, int width) {
+    for (int x = 0; x < width; ++x) map[x] = rounded_16(map[x] * mask[x], 8);
+}
 // Pixels that can't be compared are no ghosts.
 static void exclude(Plane<const uint8_t> mask, Plane<uint8_t> map) {
-    parallel_for(map.height, [&](int y) {
-        for (int x = 0; x < map.width; ++x) map.row(y)[x] = rounded<8>(map.row(y)[x] * mask.row(y)[x]);
-    });
+    parallel_for(map.height, [&](int y) { exclude_row(mask.row(y), map.row(y), map.width); });
 }
 
 std::vector<zel::Span> seen_blocks(const Motion& motion, ZelSize frame) {
