@@ -16,6 +16,7 @@
 #include "pipelines/still/hdr_opencl.h"
 #include "pipelines/still/hdr_ref.h"
 #include "pipelines/still/ipu/program.h"
+#include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
 static constexpr const char* step_tags[] = {"KO_QV_HDR_CPU", "KO_QV_HDR_V2", "KO_QV_HDR_GPU", tag,
@@ -37,16 +38,16 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
     const ZelSize size = postviews[1].luma.size();
     const double x = double(size.width) / frame.width, y = double(size.height) / frame.height;
     const RgbDistributions of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
-    RgbDistributions of_frame[2];
-    std::optional<Colour> white;
-    for (int i = 0; i < 2; ++i) {
+    std::array<DeghostParams, 2> params;
+    parallel_for(2, [&](int i) {
         const Nv12Image aligned(size);
         ko_qv_warp_host(postviews[2 * i], at_scale(motions[i].motion, x, y), aligned);
-        of_frame[i] = ko_qv_calc_deghost_rgb_cdf(aligned);
+        std::optional<Colour> white;
         if (i == 0) white = colour_of_white(postviews[1], aligned);
-    }
-    return {DeghostParams(settings[0], of_reference, of_frame[0], white, motions[0].motion),
-            DeghostParams(settings[1], of_reference, of_frame[1], {}, motions[1].motion)};
+        params[i] = {settings[i], of_reference, ko_qv_calc_deghost_rgb_cdf(aligned), white,
+                     motions[i].motion};
+    });
+    return params;
 }
 
 void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
