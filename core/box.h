@@ -1,30 +1,27 @@
 // Sums and means of the samples around each one.
 #pragma once
 #include <algorithm>
-#include <vector>
 
 #include "core/view.h"
 
 // Sums over the (2 * radius + 1)^2 samples around each of a row. Beyond the edges, these repeat.
-// `Sum` must hold them; the smaller, the faster.
-template <class Sum = int, class Sample, class Value>
-std::vector<Sum> box_sums(Plane<Sample> plane, int y, int radius, const Value& value) {
+// `Sum` must hold them; the smaller, the faster. `columns` is memory for 2 * radius more than a row has.
+template <class Sum, class Sample, class Value>
+void box_sums(Plane<Sample> plane, int y, int radius, Sum* columns, Sum* sums, const Value& value) {
     const int width = plane.width;
-    std::vector<Sum> columns(width + 2 * radius), sums(width);
     // Two at a time, since the loops wait for memory.
-    Sum* const down = columns.data() + radius;
+    Sum* const down = columns + radius;
     const Sample* const row = plane.row(y);
     for (int x = 0; x < width; ++x) down[x] = value(row[x]);
     for (int j = 1; j <= radius; ++j) {
         const Sample *const above = plane.nearest_row(y - j), *const below = plane.nearest_row(y + j);
         for (int x = 0; x < width; ++x) down[x] += value(above[x]) + value(below[x]);
     }
-    std::fill_n(columns.data(), radius, down[0]);
+    std::fill_n(columns, radius, down[0]);
     std::fill_n(down + width, radius, down[width - 1]);
-    std::copy_n(down, width, sums.data());
+    std::copy_n(down, width, sums);
     for (int i = 1; i <= radius; ++i)
         for (int x = 0; x < width; ++x) sums[x] += down[x - i] + down[x + i];
-    return sums;
 }
 // To the nearest: the area is odd, so there are no halves.
 inline int box_mean(int sum, double of_area) {

@@ -1,7 +1,5 @@
 #include "engines/enhance/denoise_chroma.h"
 
-#include <vector>
-
 #include "core/image.h"
 #include "core/log.h"
 #include "core/numbers.h"
@@ -22,21 +20,35 @@ DenoiseChromaSettings::DenoiseChromaSettings(int chroma_nr_strength, int enhance
 namespace {
 constexpr int radius = chroma_radius;
 
-// A row at 1 / factor of its size. Channels are interleaved; each gets a row of its own, in 8-bit codes and
-// whole numbers, whose ends are repeated `radius` times.
-template <int factor, int channels>
-VECTOR_CODE void shrink_row(Plane<const uint8_t> src, int y, int width, float* const (&out)[channels]) {
-    constexpr int taps = 4 * factor, margin = 3 * factor, before = 2 * factor - (factor + 1) / 2;
-    float weights[taps];
-    for (int tap = 0; tap < taps; ++tap) weights[tap] = reducing_weight(tap, factor);
+// Planes have their edges repeated to the left and to the right.
+void repeat_ends(float* row, int width, int margin) {
+    std::fill_n(row - margin, margin, row[0]);
+    std::fill_n(row + width, margin, row[width - 1]);
+}
 
-    std::vector<float> padded(src.width + 2 * margin * channels);
-    float* const sums = padded.data() + margin * channels;
+constexpr int shrink_margin = 12;   // on each side of a full row, for all of its channels
+
+// A row at 1 / factor of its size. Channels are interleaved; each gets a row of its own, in 8-bit codes and
+// whole numbers, with `radius` more at both ends. `padded` is memory for a row of `src` with `shrink_margin`.
+template <int factor, int channels> VECTOR_CODE void shrink_row(Plane<const uint8_t> src, int y, int width,
+                                                                float* padded,
+                                                                float* const (&out)[channels]) {
+    constexpr int taps = 4 * factor, before = 2 * factor - (factor + 1) / 2;
+    float weights[taps];
+    const uint8_t* rows[taps];
     for (int tap = 0; tap < taps; ++tap) {
-        const uint8_t* const row = src.nearest_row(y * factor - before + tap);
-        for (int x = 0; x < src.width; ++x) sums[x] += row[x] * weights[tap];
+        weights[tap] = reducing_weight(tap, factor);
+        rows[tap] = src.nearest_row(y * factor - before + tap);
     }
-    for (int i = 0; i < margin * channels; ++i) {
+    float* const sums = padded + shrink_margin;
+#pragma GCC ivdep   // the memory is apart
+    for (int x = 0; x < src.width; ++x) {
+        float sum = 0;
+        UNROLLED
+        for (int tap = 0; tap < taps; ++tap) sum += rows[tap][x] * weights[tap];
+        sums[x] = sum;
+    }
+    for (int i = 0; i < shrink_margin; ++i) {
         sums[-1 - i] = sums[channels - 1 - i % channels];
         sums[src.width + i] = sums[src.width - channels + i % channels];
     }
@@ -48,36 +60,41 @@ VECTOR_CODE void shrink_row(Plane<const uint8_t> src, int y, int width, float* c
             for (int tap = 0; tap < taps; ++tap) sum += weights[tap] * from[(x * factor + tap) * channels];
             to[x] = round_to_byte(sum);
         }
-        std::fill_n(to - radius, radius, to[0]);
-        std::fill_n(to + width, radius, to[width - 1]);
+        repeat_ends(to, width, radius);
     }
 }
 
-// A row of interleaved colour out of planes of half the size.
+constexpr int enlarge_margin = 2;
+
+// A row of interleaved colour out of planes of half the size, which have `enlarge_margin` more at both ends.
 VECTOR_CODE void enlarge_row(Plane<const float> u, Plane<const float> v, int y, uint8_t* out, int samples) {
     float weights[2][4];
     for (int second = 0; second < 2; ++second)
         for (int tap = 0; tap < 4; ++tap) weights[second][tap] = enlarging_weight(tap, second);
-    constexpr int margin = 2;
-    std::vector<float> padded(2 * (u.width + 2 * margin));
-    std::vector<uint8_t> enlarged(4 * u.width);
-    for (int channel = 0; channel < 2; ++channel) {
-        float* const sums = padded.data() + channel * (u.width + 2 * margin) + margin;
-        for (int tap = 0; tap < 4; ++tap) {
-            const float* const row = (channel ? v : u).nearest_row(y / 2 + y % 2 - 2 + tap);
-            for (int x = 0; x < u.width; ++x) sums[x] += row[x] * weights[y % 2][tap];
-        }
-        std::fill_n(sums - margin, margin, sums[0]);
-        std::fill_n(sums + u.width, margin, sums[u.width - 1]);
-        uint8_t* const to = enlarged.data() + channel;
-        for (int x = 0; x < u.width; ++x)
-            for (int second = 0; second < 2; ++second) {
+    constexpr int columns = samples_at_once;
+    for (int begin = 0; 4 * begin < samples; begin += columns) {
+        const int count = std::min(columns, (samples + 3) / 4 - begin);
+        uint8_t enlarged[4 * columns];
+        for (int channel = 0; channel < 2; ++channel) {
+            const float* rows[4];
+            for (int tap = 0; tap < 4; ++tap)
+                rows[tap] = (channel ? v : u).nearest_row(y / 2 + y % 2 - 2 + tap) + begin;
+            float sums[columns + 2 * enlarge_margin];
+            for (int x = 0; x < count + 2 * enlarge_margin; ++x) {
                 float sum = 0;
-                for (int tap = 0; tap < 4; ++tap) sum += weights[second][tap] * sums[x + second - 2 + tap];
-                to[4 * x + 2 * second] = round_to_byte(sum);
+                UNROLLED
+                for (int tap = 0; tap < 4; ++tap) sum += rows[tap][x] * weights[y % 2][tap];
+                sums[x] = sum;
             }
+            for (int x = 0; x < count; ++x)
+                for (int second = 0; second < 2; ++second) {
+                    float sum = 0;
+                    for (int tap = 0; tap < 4; ++tap) sum += weights[second][tap] * sums[x + second + tap];
+                    enlarged[4 * x + 2 * second + channel] = round_to_byte(sum);
+                }
+        }
+        std::copy_n(enlarged, std::min(4 * columns, samples - 4 * begin), out + 4 * begin);
     }
-    std::copy_n(enlarged.data(), samples, out);
 }
 
 // Reduced planes in 8-bit codes, with their edges repeated `radius` times to the left and to the right
@@ -108,14 +125,20 @@ void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,
     const ZelSize with_margins{size.width + 2 * radius, size.height};
     const Planes in{Image<float>(with_margins), Image<float>(with_margins), Image<float>(with_margins)};
     parallel_for(size.height, [&](int y) {
-        may_throw(shrink_row<4, 1>)(src.luma, y, size.width, {in.y->row(y) + radius});
-        may_throw(shrink_row<2, 2>)(src.chroma, y, size.width,
-                                    {in.u->row(y) + radius, in.v->row(y) + radius});
+        const Image<float> padded({src.luma.width + 2 * shrink_margin, 1});
+        shrink_row<4, 1>(src.luma, y, size.width, padded->data, {in.y->row(y) + radius});
+        shrink_row<2, 2>(src.chroma, y, size.width, padded->data,
+                         {in.u->row(y) + radius, in.v->row(y) + radius});
     });
-    const Image<float> u(size), v(size);
-    parallel_for(size.height,
-                 [&](int y) { smooth_row(in, y, variance, settings, u->row(y), v->row(y), size.width); });
-    parallel_for(out.height, [&](int y) { may_throw(enlarge_row)(u, v, y, out.row(y), out.width); });
+    const ZelSize smoothed{size.width + 2 * enlarge_margin, size.height};
+    const Image<float> u(smoothed), v(smoothed);
+    parallel_for(size.height, [&](int y) {
+        float *const to_u = u->row(y) + enlarge_margin, *const to_v = v->row(y) + enlarge_margin;
+        smooth_row(in, y, variance, settings, to_u, to_v, size.width);
+        repeat_ends(to_u, size.width, enlarge_margin);
+        repeat_ends(to_v, size.width, enlarge_margin);
+    });
+    parallel_for(out.height, [&](int y) { enlarge_row(u, v, y, out.row(y), out.width); });
 }
 
 void log_sfnr_chroma_settings(const DenoiseChromaSettings& s) {

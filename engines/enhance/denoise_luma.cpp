@@ -47,26 +47,25 @@ void find_noise(Plane<const float> variance, int first_column, int y, float boos
     }
 }
 
-VECTOR_CODE void denoise_row(const LumaRow* around, const float* noise, const DenoiseLumaStrengths& strengths,
-                             uint8_t* out) {
-    denoise_luma_row(around, noise, strengths, out);
+VECTOR_CODE void denoise_band(Plane<const uint8_t> src, Plane<const float> variance,
+                              const DenoiseLumaSettings& settings, int begin, int end, Plane<uint8_t> out) {
+    for (int left = 0; left < out.width; left += columns) {
+        const Tile tile(src, left, begin);
+        for (int y = begin; y < end; ++y) {
+            float noise[columns + noise_block];
+            find_noise(variance, left, y, settings.noise_boost, noise);
+            uint8_t denoised[columns];
+            denoise_luma_row(&tile.at[y - begin], noise + noise_block / 2, settings, denoised);
+            std::copy_n(denoised, std::min(columns, out.width - left), out.row(y) + left);
+        }
+    }
 }
 }
 
 void denoise_luma(Plane<const uint8_t> src, Plane<const float> variance, const DenoiseLumaSettings& settings,
                   Plane<uint8_t> out) {
-    parallel_for_bands(out.height, rows, [&](int begin, int end) {
-        for (int left = 0; left < out.width; left += columns) {
-            const Tile tile(src, left, begin);
-            for (int y = begin; y < end; ++y) {
-                float noise[columns + noise_block];
-                find_noise(variance, left, y, settings.noise_boost, noise);
-                uint8_t denoised[columns];
-                denoise_row(&tile.at[y - begin], noise + noise_block / 2, settings, denoised);
-                std::copy_n(denoised, std::min(columns, out.width - left), out.row(y) + left);
-            }
-        }
-    });
+    parallel_for_bands(out.height, rows,
+                       [&](int begin, int end) { denoise_band(src, variance, settings, begin, end, out); });
 }
 
 void log_sfnr_luma_settings(const DenoiseLumaSettings& s) {

@@ -30,12 +30,12 @@ void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<u
 template <class Filter> void filter_colours(Frame src, Nv12<uint8_t> dst, const Filter& filter) {
     const auto from = channels_of<const uint8_t>(src);
     const auto to = channels_of<uint8_t>(dst);
-    const Image<uint8_t> plane(from[1].size()), filtered(from[1].size());
-    for (int i : {1, 2}) {
-        copy(from[i], {plane, 1});
+    parallel_for(2, [&](int i) {
+        const Image<uint8_t> plane(from[1].size()), filtered(from[1].size());
+        copy(from[1 + i], {plane, 1});
         filter(Plane<const uint8_t>(plane), Plane<uint8_t>(filtered));
-        copy({filtered, 1}, to[i]);
-    }
+        copy({filtered, 1}, to[1 + i]);
+    });
 }
 
 // A reduced plane that goes on for `margin` samples beyond each side. Sample i is sample f * i + (f - 1) / 2
@@ -83,5 +83,28 @@ inline int on_line(uint16_t a, uint16_t b, uint8_t sample) {
     return std::min(rounded<15>(static_cast<int>(a * sample)) + b, 255);
 }
 
-// A row of the full plane, linearly between the grid's samples
-template <int scale> void enlarge_row(const Grid<uint16_t>& grid, int y, int width, uint16_t* out);
+// So much of a row of the full plane that it stays in the first-level cache
+constexpr int enlarged_at_once = 256;
+using Enlarged = uint16_t[enlarged_at_once];
+
+// `count` samples of row y of the full plane, linearly between the grid's. `first` is a multiple of 2^scale.
+// For functions that begin with VECTOR_CODE.
+template <int scale> void enlarge(const Grid<uint16_t>& grid, int first, int y, int count, Enlarged& out) {
+    // Sample k of f lies (2 * k + 1 - f) / (2 * f) samples of the grid beside one of them.
+    constexpr int f = 1 << scale, whole = 2 * f;
+    if constexpr (f == 1) {
+        std::copy_n(grid.row(y) + first, count, out);
+    } else {
+        const int place = 2 * (y % f) + 1 - f, share = std::abs(place), beside = place < 0 ? -1 : 1;
+        const uint16_t* const near = grid.row(y / f) + first / f - 1;
+        const uint16_t* const far = grid.row(y / f + beside) + first / f - 1;
+        const int columns = (count + f - 1) / f;
+        int down[enlarged_at_once / f + 2];
+        for (int i = 0; i < columns + 2; ++i) down[i] = near[i] * (whole - share) + far[i] * share;
+        int across[enlarged_at_once + f];   // from the sample of the grid before the first one on
+        for (int i = 0; i <= columns; ++i)
+            for (int k = 0; k < f; ++k)
+                across[i * f + k] = down[i] * whole + (down[i + 1] - down[i]) * (2 * k + 1);
+        for (int x = 0; x < count; ++x) out[x] = rounded<2 * scale + 2>(across[x + f / 2]);
+    }
+}

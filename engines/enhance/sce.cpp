@@ -66,14 +66,15 @@ Grid<uint16_t> middle_detail_gain(const Grid<uint8_t>& background, const ToneCur
     });
 }
 
-// Nothing where fine detail is even, and the most where it deviates by `de_thr_high`.
+constexpr int fine_radius = 2;
+
+// Nothing where fine detail is even, and the most where it deviates by `de_thr_high`. `rows` is memory.
 VECTOR_CODE void fine_gain_row(Plane<const int16_t> detail, int y, int most_variance, uint32_t factor,
-                               uint16_t* gains) {
-    constexpr int radius = 2;
+                               Plane<int> rows, uint16_t* gains) {
     constexpr double of_area = 1.0 / 25;
-    const std::vector<int> sums = box_sums(detail, y, radius, [](int v) { return v; }),
-                           squares =
-                               box_sums(detail, y, radius, [](int v) { return std::min(v * v, 32767); });
+    int *const sums = rows.row(1), *const squares = rows.row(2);
+    box_sums(detail, y, fine_radius, rows.row(0), sums, [](int v) { return v; });
+    box_sums(detail, y, fine_radius, rows.row(0), squares, [](int v) { return std::min(v * v, 32767); });
     for (int x = 0; x < detail.width; ++x) {
         const int mean = box_mean(sums[x], of_area);
         const int variance = std::abs(box_mean(squares[x], of_area) - std::min(mean * mean, 32767));
@@ -89,7 +90,8 @@ Grid<uint16_t> fine_detail_gain(const Grid<int16_t>& detail, const ko_qv_sce_set
     Grid<uint16_t> gains(detail.samples->size(), 0);
     gains.margin = detail.margin;
     parallel_for(detail.samples->height, [&](int y) {
-        may_throw(fine_gain_row)(detail.plane(), y, most_variance, factor, gains.samples->row(y));
+        const Image<int> rows({detail.samples->width + 2 * fine_radius, 3});
+        fine_gain_row(detail.plane(), y, most_variance, factor, rows, gains.samples->row(y));
     });
     return gains;
 }
@@ -108,34 +110,33 @@ Layers layers_of(Plane<const uint8_t> luma, const ko_qv_sce_settings& settings, 
             fine_detail_gain(detail, settings)};
 }
 
-VECTOR_CODE void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* row, int width) {
-    std::vector<uint16_t> maps(6 * width);
-    uint16_t *const local_a = maps.data(), *const local_b = local_a + width,
-                    *const global_a = local_b + width, *const global_b = global_a + width,
-                    *const middle = global_b + width, *const fine = middle + width;
-    enlarge_row<1>(layers.local.a, y, width, local_a);
-    enlarge_row<1>(layers.local.b, y, width, local_b);
-    enlarge_row<3>(layers.global.a, y, width, global_a);
-    enlarge_row<3>(layers.global.b, y, width, global_b);
-    enlarge_row<3>(layers.middle_gain, y, width, middle);
-    enlarge_row<3>(layers.fine_gain, y, width, fine);
+// `count` samples from column `first` of row y on
+void enhance(const Layers& layers, const ToneCurve& curve, int first, int y, int count, uint8_t* samples) {
+    Enlarged local_a, local_b, global_a, global_b, middle, fine;
+    enlarge<1>(layers.local.a, first, y, count, local_a);
+    enlarge<1>(layers.local.b, first, y, count, local_b);
+    enlarge<3>(layers.global.a, first, y, count, global_a);
+    enlarge<3>(layers.global.b, first, y, count, global_b);
+    enlarge<3>(layers.middle_gain, first, y, count, middle);
+    enlarge<3>(layers.fine_gain, first, y, count, fine);
 
-    std::vector<uint8_t> planes(3 * width);
-    std::vector<int16_t> gains(width);
-    uint8_t *const near = planes.data(), *const far = near + width, *const level = far + width;
-    int16_t* const gain = gains.data();
-    for (int x = 0; x < width; ++x) near[x] = on_line(local_a[x], local_b[x], row[x]);
-    for (int x = 0; x < width; ++x) far[x] = on_line(global_a[x], global_b[x], near[x]);
-    for (int x = 0; x < width; ++x) {
-        level[x] = curve.level[far[x]];
-        gain[x] = curve.gain[far[x]];
-    }
-    for (int x = 0; x < width; ++x) {
+    uint8_t near[enlarged_at_once], far[enlarged_at_once], level[enlarged_at_once];
+    int16_t gain[enlarged_at_once];
+    for (int x = 0; x < count; ++x) near[x] = on_line(local_a[x], local_b[x], samples[x]);
+    for (int x = 0; x < count; ++x) far[x] = on_line(global_a[x], global_b[x], near[x]);
+    look_up(curve.level, far, level, count);
+    look_up(curve.gain, far, gain, count);
+    for (int x = 0; x < count; ++x) {
         const int16_t middle_detail = rounded<12>((near[x] - far[x]) * gain[x]),
-                      fine_detail = rounded<12>((row[x] - near[x]) * gain[x]);
+                      fine_detail = rounded<12>((samples[x] - near[x]) * gain[x]);
         const int base = std::clamp(level[x] + rounded<13>(middle_detail * middle[x]), 0, 255);
-        row[x] = std::clamp(base + rounded<13>(fine_detail * fine[x]), 0, 255);
+        samples[x] = std::clamp(base + rounded<13>(fine_detail * fine[x]), 0, 255);
     }
+}
+
+VECTOR_CODE void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* row, int width) {
+    for (int x = 0; x < width; x += enlarged_at_once)
+        enhance(layers, curve, x, y, std::min(enlarged_at_once, width - x), row + x);
 }
 }
 
@@ -181,19 +182,16 @@ VECTOR_CODE void saturate(float chroma_sat, const uint8_t* before, const uint8_t
                           int count) {
     const int share = static_cast<int>(4096 * chroma_sat);
     const int rest = static_cast<int>(4096 * (1 - chroma_sat) / chroma_sat);
-    std::vector<int16_t> gains(count);
-    int16_t* const gain = gains.data();
-    for (int x = 0; x < count; ++x) {
-        const int ratio = round_to_int(after[2 * x] * 4096.0f / std::max<int>(before[2 * x], 1));
-        gain[x] = std::min(rounded<12>((std::min(ratio, 65535) + rest) * share), 32767);
-    }
     const auto follow = [](uint8_t colour, int16_t by) -> uint8_t {
         const int16_t distance = colour - 128;
         return std::clamp(rounded<12>(distance * by), -128, 127) + 128;
     };
+#pragma GCC ivdep   // the planes are apart
     for (int x = 0; x < count; ++x) {
-        chroma[2 * x] = follow(chroma[2 * x], gain[x]);
-        chroma[2 * x + 1] = follow(chroma[2 * x + 1], gain[x]);
+        const int ratio = round_to_int(after[2 * x] * 4096.0f / std::max<int>(before[2 * x], 1));
+        const int16_t gain = std::min(rounded<12>((std::min(ratio, 65535) + rest) * share), 32767);
+        chroma[2 * x] = follow(chroma[2 * x], gain);
+        chroma[2 * x + 1] = follow(chroma[2 * x + 1], gain);
     }
 }
 
@@ -215,9 +213,9 @@ void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
         uint8_t* const row = picture.luma.row(2 * pair);
         const std::vector<uint8_t> before(row, row + width);
         for (int y = 2 * pair; y < std::min(2 * pair + 2, height); ++y)
-            may_throw(enhance_row)(layers, curve, y, picture.luma.row(y), width);
+            enhance_row(layers, curve, y, picture.luma.row(y), width);
         if (pair < picture.chroma.height)
-            may_throw(saturate)(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
-                                picture.chroma.width / 2);
+            saturate(settings.chroma_sat, before.data(), row, picture.chroma.row(pair),
+                     picture.chroma.width / 2);
     });
 }

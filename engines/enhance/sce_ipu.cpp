@@ -41,7 +41,9 @@ template <class To, class From> Grid<To> box_filter_isp(const Grid<From>& from, 
     Grid<To> means({from.samples->width, from.samples->height}, 0);
     means.margin = from.margin;
     parallel_for(from.samples->height, [&](int y) {
-        const std::vector<int> sums = box_sums(from.plane(), y, radius, [](int sample) { return sample; });
+        const Image<int> rows({from.samples->width + 2 * radius, 2});
+        int* const sums = rows->row(1);
+        box_sums(from.plane(), y, radius, rows->row(0), sums, [](int sample) { return sample; });
         To* const to = means.samples->row(y);
         for (int x = 0; x < from.samples->width; ++x) to[x] = ko_qv_round_shift(sums[x] * factor, shift);
     });

@@ -21,13 +21,15 @@ constexpr int only_blend = 128;         // in ghost maps, where 0 stands for the
 using Blocks = Plane<const uint16_t>;   // a sample for each 8x8 pixels
 
 // Adds the mean squared difference of each block in a row, with one more pixel above and to the left. In
-// colours, two samples lie together, and their squares add up. Samples may lack half a level.
+// colours, two samples lie together, and their squares add up. Samples may lack half a level. `columns` is
+// memory for a row of whole blocks and `together` more.
 template <int together> VECTOR_CODE void add_difference(Plane<const uint8_t> reference,
                                                         Plane<const uint8_t> frame, int row, int lacking,
-                                                        std::vector<double>& differences) {
+                                                        int* columns, std::span<double> differences) {
     constexpr int side = blend_block / together;
-    std::vector<int> columns(differences.size() * blend_block + together);   // in quarters
-    int* const column = columns.data() + together;
+    const size_t count = differences.size() * blend_block + together;
+    std::fill_n(columns, count, 0);   // in quarters
+    int* const column = columns + together;
     for (int y = row * side - 1; y < (row + 1) * side; ++y) {
         const uint8_t *const a = reference.nearest_row(y), *const b = frame.nearest_row(y);
         for (int x = 0; x < frame.width; ++x) {
@@ -35,8 +37,8 @@ template <int together> VECTOR_CODE void add_difference(Plane<const uint8_t> ref
             column[x] += std::min(halves * halves, 4 * INT16_MAX);   // no sample decides alone
         }
     }
-    std::copy_n(column, together, columns.data());
-    for (size_t x = frame.width + together; x < columns.size(); ++x) columns[x] = columns[x - together];
+    std::copy_n(column, together, columns);
+    for (size_t x = frame.width + together; x < count; ++x) columns[x] = columns[x - together];
     for (size_t i = 0; i < differences.size(); ++i) {
         const int* const first = &columns[i * blend_block];
         differences[i] +=
@@ -54,11 +56,13 @@ std::vector<Image<uint16_t>> weights_of(std::span<const Frame> frames, const Mfn
     parallel_for(size.height, [&](int row) {
         std::fill_n(weights[0]->row(row), size.width, one);
         std::vector<int> sums(size.width, one);
+        const Image<int> columns({size.width * blend_block + 2, 1});
         for (size_t i = 1; i < frames.size(); ++i) {
             std::vector<double> differences(size.width);
-            add_difference<1>(frames[0].luma, frames[i].luma, row, s.are_warped, differences);
+            add_difference<1>(frames[0].luma, frames[i].luma, row, s.are_warped, columns->data, differences);
             // Something else may be as bright, so colours count, too.
-            add_difference<2>(frames[0].chroma, frames[i].chroma, row, s.are_warped, differences);
+            add_difference<2>(frames[0].chroma, frames[i].chroma, row, s.are_warped, columns->data,
+                              differences);
             uint16_t* const weight = weights[i]->row(row);
             for (int x = 0; x < size.width; ++x) {
                 weight[x] = std::lround(one * std::exp(-std::nearbyint(differences[x] * strictness / one)));
@@ -77,8 +81,10 @@ template <class Value, class Result>
 Image<uint16_t> box_filtered(Blocks from, int radius, const Value& value, const Result& result) {
     Image<uint16_t> to(from.size());
     parallel_for(from.height, [&](int y) {
-        const std::vector<int> sums = box_sums(from, y, radius, value);
-        std::transform(sums.begin(), sums.end(), to->row(y), result);
+        const Image<int> rows({from.width + 2 * radius, 2});
+        int* const sums = rows->row(1);
+        box_sums(from, y, radius, rows->row(0), sums, value);
+        std::transform(sums, sums + from.width, to->row(y), result);
     });
     return to;
 }
@@ -94,7 +100,7 @@ Image<uint16_t> ghost_map(Blocks first_weights, double ratio, const MfnrSettings
         [&](int sum) { return box_mean(sum, 1.0 / (side * side)); });
 }
 
-// The grid has the margin that enlarge_row reads.
+// The grid has the margin that `enlarge` reads.
 Grid<uint16_t> grid_of(Blocks blocks) {
     Grid<uint16_t> grid(blocks.size(), 1);
     grid.samples = ko_qv_get_roi<uint16_t>(blocks, widened({0, 0, blocks.width, blocks.height}, 1));
@@ -107,24 +113,31 @@ template <int together>
 VECTOR_CODE void blend_row(std::span<const Frame> frames, Plane<const uint8_t> Frame::*plane,
                            std::span<const Grid<uint16_t>> weights, const Grid<uint16_t>& ghosts,
                            bool are_warped, int y, Plane<uint8_t> out) {
-    const int columns = out.width / together;
-    std::vector<uint16_t> enlarged(out.width);
-    std::vector<int> sums(out.width);   // in halves
-    for (size_t i = 0; i < frames.size(); ++i) {
-        enlarge_row<together == 1 ? 3 : 2>(weights[i], y, columns, enlarged.data());
-        // Warps round down: without the half level that they take, pictures get darker and greener.
-        const int lacking = i && are_warped;
-        const uint8_t* const samples = (frames[i].*plane).row(y);
-        for (int x = 0; x < columns; ++x)
-            for (int k = 0; k < together; ++k) {
-                const int16_t sample = 2 * samples[x * together + k] + lacking, weight = enlarged[x];
-                sums[x * together + k] += sample * weight;
+    for (int begin = 0; begin < out.width; begin += enlarged_at_once) {
+        const int count = std::min(enlarged_at_once, out.width - begin);
+        Enlarged enlarged, share;
+        const auto spread = [&](int step) {   // to the samples that lie together
+            for (int x = 0; x < count / together; ++x)
+                for (int k = 0; k < together; ++k) share[x * together + k] = enlarged[x * step];
+        };
+        int sums[enlarged_at_once] = {};   // in halves
+        for (size_t i = 0; i < frames.size(); ++i) {
+            enlarge<together == 1 ? 3 : 2>(weights[i], begin / together, y, count / together, enlarged);
+            spread(1);
+            // Warps round down: without the half level that they take, pictures get darker and greener.
+            const int lacking = i && are_warped;
+            const uint8_t* const samples = (frames[i].*plane).row(y) + begin;
+            for (int x = 0; x < count; ++x) {
+                const int16_t sample = 2 * samples[x] + lacking, weight = share[x];
+                sums[x] += sample * weight;
             }
+        }
+        enlarge<3>(ghosts, begin, y * together, count, enlarged);
+        spread(together);
+        uint8_t* const to = out.row(y) + begin;
+        for (int x = 0; x < count; ++x)
+            to[x] = blended(std::min(rounded<14>(sums[x]), 255), to[x], share[x], 7);
     }
-    enlarge_row<3>(ghosts, y * together, out.width, enlarged.data());
-    uint8_t* const to = out.row(y);
-    for (int x = 0; x < out.width; ++x)
-        to[x] = blended(std::min(rounded<14>(sums[x]), 255), to[x], enlarged[x / together * together], 7);
 }
 
 void smooth(int epsilon, Plane<const uint8_t> from, Plane<uint8_t> to) {

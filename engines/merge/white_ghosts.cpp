@@ -6,11 +6,14 @@
 #include "engines/merge/laplacian_pyramid.h"
 #include "platform/parallel.h"
 
-// 255 where anything is marked within 5 samples
+// 255 where anything is marked within `radius` samples
 static Image<uint8_t> grown(const Image<uint8_t>& mask) {
+    constexpr int radius = 5;
     Image<uint8_t> result(mask->size());
     parallel_for(mask->height, [&](int y) {
-        const auto sums = box_sums(*mask.operator->(), y, 5, [](int sample) { return sample; });
+        const Image<int> rows({mask->width + 2 * radius, 2});
+        int* const sums = rows->row(1);
+        box_sums(*mask.operator->(), y, radius, rows->row(0), sums, [](int sample) { return sample; });
         for (int x = 0; x < mask->width; ++x) result->row(y)[x] = sums[x] ? 255 : 0;
     });
     return result;

@@ -33,14 +33,21 @@ static ko_qv_err compose_hdr(ko_qv_context* context) {
     ko_qv_hdr_uninit(hdr);
     return status;
 }
-static ko_qv_err compose_ull(ko_qv_context* context) {
-    const ko_qv_ull_runtime_config config = {.gain_factor_1 = 32, .gain_factor_2 = 1};
+static ko_qv_err compose_ull(ko_qv_context* context, int32_t target) {
+    /* Version 1 takes the frames as aligned, and uses all of them. */
+    const uint32_t ignored[3] = {0};
+    const ko_qv_ull_runtime_config config = {
+        .gain_factor_1 = 32, .gain_factor_2 = 1, .ignore_frames = ignored};
     ko_qv_ull* ull;
-    ko_qv_err status = ko_qv_ull_init(&ull, context, side, side, NULL, KO_QV_TARGET_REFERENCE_V2);
+    ko_qv_err status = ko_qv_ull_init(&ull, context, side, side, NULL, target);
     if (status) return status;
     status = ko_qv_ull_compose(ull, &frames[3], &frames[4], frames, frames, 3, &config);
     ko_qv_ull_uninit(ull);
     return status;
+}
+static ko_qv_err compose_ull_v1(ko_qv_context* context) { return compose_ull(context, KO_QV_TARGET_CPU); }
+static ko_qv_err compose_ull_v2(ko_qv_context* context) {
+    return compose_ull(context, KO_QV_TARGET_REFERENCE_V2);
 }
 
 static void receive(const char* line, void* unused) { (void)line, (void)unused; }
@@ -68,7 +75,9 @@ int main(void) {
         ko_qv_err (*compose)(ko_qv_context*);
         ko_qv_err fallback; /* the status when frame `reference` stands in for the picture */
         int reference;
-    } pipelines[] = {{"HDR", compose_hdr, KO_QV_ERR_GENERAL, 1}, {"ULL", compose_ull, KO_QV_ERR_NOMEMORY, 0}};
+    } pipelines[] = {{"HDR", compose_hdr, KO_QV_ERR_GENERAL, 1},
+                     {"Low light 1", compose_ull_v1, KO_QV_ERR_NOMEMORY, 0},
+                     {"Low light 2", compose_ull_v2, KO_QV_ERR_NOMEMORY, 0}};
 
     *(void**)&allocate_plane = dlsym(RTLD_NEXT, "scalable_aligned_malloc");
     for (int i = 0; i < 5; ++i) {
@@ -78,7 +87,7 @@ int main(void) {
             pixels[i][at] = y < side ? (x * y / side + (x / 4 ^ y / 4) % 8 * 4) * (i + 1) / 2 : 128;
         }
     }
-    for (int i = 0; i < 2; ++i) {
+    for (int i = 0; i < 3; ++i) {
         Pixels right;
         int count = 0, left = 0;
         /* The first picture starts the threads of oneTBB, which can't do without memory. */
