@@ -70,6 +70,13 @@ TEST(DenoiseLuma, EqualsTheDefinition) {
     }
 }
 
+// By a bit more or less, another line might be the one whose samples differ least.
+TEST(DenoiseLuma, MeansAlongLinesAreThoseOfADivision) {
+    for (const int taps : {5, 9})
+        for (int sum = 0; sum <= taps * 255 * 255; ++sum)
+            ASSERT_EQ(mean_on_line(sum, taps == 9), static_cast<float>(sum) / taps) << sum << " / " << taps;
+}
+
 TEST(DenoiseLuma, FlatAreasStayFlat) {
     for (float noise : {0.0f, 1e-4f}) {
         const Image<uint8_t> flat = picture_of<uint8_t>({40, 30}, [](int, int) { return 77; });
