@@ -71,10 +71,10 @@ VECTOR_CODE void enlarge_row(Plane<const float> u, Plane<const float> v, int y, 
     float weights[2][4];
     for (int second = 0; second < 2; ++second)
         for (int tap = 0; tap < 4; ++tap) weights[second][tap] = enlarging_weight(tap, second);
-    constexpr int columns = samples_at_once;
+    constexpr int columns = 256;   // at once
     for (int begin = 0; 4 * begin < samples; begin += columns) {
         const int count = std::min(columns, (samples + 3) / 4 - begin);
-        uint8_t enlarged[4 * columns];
+        uint8_t parts[4][columns];   // the samples of a row come from these in turn
         for (int channel = 0; channel < 2; ++channel) {
             const float* rows[4];
             for (int tap = 0; tap < 4; ++tap)
@@ -86,13 +86,17 @@ VECTOR_CODE void enlarge_row(Plane<const float> u, Plane<const float> v, int y, 
                 for (int tap = 0; tap < 4; ++tap) sum += rows[tap][x] * weights[y % 2][tap];
                 sums[x] = sum;
             }
-            for (int x = 0; x < count; ++x)
-                for (int second = 0; second < 2; ++second) {
+            for (int second = 0; second < 2; ++second)
+                for (int x = 0; x < count; ++x) {
                     float sum = 0;
+                    UNROLLED
                     for (int tap = 0; tap < 4; ++tap) sum += weights[second][tap] * sums[x + second + tap];
-                    enlarged[4 * x + 2 * second + channel] = round_to_byte(sum);
+                    parts[2 * second + channel][x] = round_to_byte(sum);
                 }
         }
+        uint8_t enlarged[4 * columns];
+        for (int x = 0; x < count; ++x)
+            for (int i = 0; i < 4; ++i) enlarged[4 * x + i] = parts[i][x];
         std::copy_n(enlarged, std::min(4 * columns, samples - 4 * begin), out + 4 * begin);
     }
 }

@@ -84,7 +84,7 @@ inline int on_line(uint16_t a, uint16_t b, uint8_t sample) {
 }
 
 // So much of a row of the full plane that it stays in the first-level cache
-constexpr int enlarged_at_once = 256;
+constexpr int enlarged_at_once = 512;
 using Enlarged = uint16_t[enlarged_at_once];
 
 // `count` samples of row y of the full plane, linearly between the grid's. `first` is a multiple of 2^scale.
