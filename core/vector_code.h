@@ -1,7 +1,8 @@
 // Vector code for the engines. A row function that begins with VECTOR_CODE is built three times, with all
 // that it calls: for every processor, for those with AVX2, and for those with AVX-512. The loader takes the
-// one that suits, and all give the same pictures. Lambdas can't have it. The sanitizers' build is without it,
-// so that tests run the older code, too.
+// one that suits, and all give the same pictures. Lambdas can't have it. Nothing may be thrown there, since
+// g++ takes such functions for ones that don't: they get their memory from their callers. The sanitizers'
+// build is without it, so that tests run the older code, too.
 #pragma once
 #include <array>
 
@@ -12,13 +13,6 @@
 #else
 #define VECTOR_CODE
 #endif
-
-// Until version 14, g++ believes that such functions don't throw, and ends the process when they do. Those
-// that allocate are therefore called as may_throw(function)(arguments).
-template <class Function> Function* may_throw(Function* function) {
-    asm("" : "+r"(function));   // the compiler can't tell any more what it calls
-    return function;
-}
 
 // values[i] = table[codes[i]]. Several look-ups under way at once are twice as fast, and tables for bytes
 // have vector code.
