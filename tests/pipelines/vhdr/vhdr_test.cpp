@@ -74,13 +74,40 @@ TEST_F(Vhdr, TheWindowHasTextureAndTheRoomNoGhost) {
             ko_qv_vhdr_v2_compose(pipeline(width, height, target).get(), &pair.out, pair.frames, &config), 0);
         show(pair.out, *shown.out);
         EXPECT_GT(luma_psnr(*shown.out, shown.frames[0]), 42) << target;
-        EXPECT_LT(ghost_at(room, *shown.out, frame_of_short_exposure(width), -2), 0.05) << target;
+        EXPECT_LT(ghost_at(room, *shown.out, frame_of_short_exposure(width), -2), 0.002) << target;
 
         const std::vector<uint8_t> first = samples(pair.out);
         const ThreadLimit one(1);
         ASSERT_EQ(
             ko_qv_vhdr_v2_compose(pipeline(width, height, target).get(), &pair.out, pair.frames, &config), 0);
         EXPECT_EQ(samples(pair.out), first) << target;
+    }
+}
+
+TEST_F(Vhdr, ThingsThatMoveAreSolid) {
+    constexpr int width = 320, height = 240;
+    constexpr float ratio = 4;
+    const ko_vhdr_config config = srgb_video(ratio);
+    const Burst shown(width, height, 1);
+    // Of white in the long exposure
+    for (const auto& [ball, wall] : {std::pair{0.5f, 0.9f}, {0.9f, 0.5f}}) {
+        const auto take = [&](double place, float exposure, const ko_frame& frame) {
+            const auto light = [&](double x, double y) {
+                return Rgb{1, 1, 1} * ((std::hypot(x - place, y - 120) < 30 ? ball : wall) * exposure);
+            };
+            expose(light, identity, 1, frame);
+        };
+        VideoPair pair(width, height);
+        take(220, 1 / ratio, pair.frames[0]);
+        take(100, 1, pair.frames[1]);
+        const float expected = 255 * srgb({ball / ratio, 0, 0}).r;
+        for (const int target : targets) {
+            ASSERT_EQ(
+                ko_qv_vhdr_v2_compose(pipeline(width, height, target).get(), &pair.out, pair.frames, &config),
+                0);
+            show(pair.out, *shown.out);
+            EXPECT_NEAR(luma_at(*shown.out, 100, 120), expected, 2) << ball << ", target " << target;
+        }
     }
 }
 
