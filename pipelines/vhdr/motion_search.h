@@ -1,6 +1,6 @@
 // How the camera moved between the exposures of a pair: blocks are searched from coarse to fine, and vote.
 #pragma once
-#include "pipelines/vhdr/motion_vote.h"
+#include "engines/registration/motion_vote.h"
 #include "pipelines/vhdr/vhdr_target.h"
 
 class MotionSearch {

@@ -1,5 +1,5 @@
 #include "core/vector_code.h"
-#include "pipelines/vhdr/pyramid.clh"
+#include "engines/registration/video_pyramid.clh"
 #include "pipelines/vhdr/vhdr_target.h"
 #include "platform/parallel.h"
 

@@ -1,13 +1,14 @@
 #include "core/log.h"
 #include "core/opencl/kernel.h"
 #include "core/timer.h"
-#include "pipelines/vhdr/motion_accelerator.h"
+#include "engines/registration/motion_accelerator.h"
 #include "pipelines/vhdr/vhdr_target.h"
 #include "platform/system.h"
 
 namespace {
-constexpr char pyramid[] = "pipelines/vhdr/pyramid", block_motion[] = "pipelines/vhdr/block_motion",
-               merge[] = "pipelines/vhdr/merge", tone_mapping[] = "pipelines/vhdr/tone_mapping";
+constexpr char pyramid[] = "engines/registration/video_pyramid",
+               block_motion[] = "engines/registration/block_motion", merge[] = "engines/merge/video_merge",
+               tone_mapping[] = "engines/enhance/tone_mapping";
 
 using Levels = std::array<DeviceImage<uint8_t>, coarsest_level + 1>;   // by their number
 

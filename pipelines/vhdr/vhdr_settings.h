@@ -1,9 +1,9 @@
 // What a host may set for each pair.
 #pragma once
+#include "engines/enhance/tone_mapping.clh"
+#include "engines/merge/video_merge.clh"
+#include "engines/registration/motion_vote.h"
 #include "include/ko_qv.h"
-#include "pipelines/vhdr/merge.clh"
-#include "pipelines/vhdr/motion_vote.h"
-#include "pipelines/vhdr/tone_mapping.clh"
 
 // Levels of brightness, of 255
 struct MergeTuning {

@@ -5,11 +5,11 @@
 #include <span>
 
 #include "core/image.h"
-#include "pipelines/vhdr/block_motion.h"
-#include "pipelines/vhdr/merge.clh"
-#include "pipelines/vhdr/motion_accelerator.h"
-#include "pipelines/vhdr/motion_memory.h"
-#include "pipelines/vhdr/tone_mapping.clh"
+#include "engines/enhance/tone_mapping.clh"
+#include "engines/merge/video_merge.clh"
+#include "engines/registration/block_motion.h"
+#include "engines/registration/motion_accelerator.h"
+#include "engines/registration/motion_memory.h"
 
 struct ExposurePair {
     Nv12<const uint16_t> short_one, long_one;

@@ -2,7 +2,7 @@
 
 #undef LOCAL
 #define LOCAL private   // each work item searches a block alone
-#include "pipelines/vhdr/block_motion.clh"
+#include "engines/registration/block_motion.clh"
 
 constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
 

@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/block_motion.h"
+#include "engines/registration/block_motion.h"
 
 #include <gtest/gtest.h>
 
@@ -83,7 +83,7 @@ TEST(BlockMotion, OfEqualPlacesTheNearestThenTheLeftmostAndUppermostWins) {
 TEST(BlockMotion, IsTheSameOnDevices) {
     ko_qv_context context{};
     ko_qv_opencl_handler& device = *opencl_device(context);
-    ko_qv_opencl_kernel blocks_found(device, "pipelines/vhdr/block_motion", "blocks_found");
+    ko_qv_opencl_kernel blocks_found(device, "engines/registration/block_motion", "blocks_found");
     for (const ZelSize size : {ZelSize{16, 16}, {33, 17}, {131, 77}, {960, 540}}) {
         const auto part = [&](int left, int top) {
             const Surfaces surfaces(2);

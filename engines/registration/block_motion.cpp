@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/block_motion.h"
+#include "engines/registration/block_motion.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include <span>
 
 #include "core/opencl/kernel.h"
-#include "pipelines/vhdr/block_motion.clh"
+#include "engines/registration/block_motion.clh"
 
 struct AcceleratorFunctions {
     void* (*create)(cl_context context, cl_uint type, size_t size, const void* description, cl_int* code);

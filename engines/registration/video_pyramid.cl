@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/pyramid.clh"
+#include "engines/registration/video_pyramid.clh"
 
 kernel void frame_halved(global const uint16_t* luma, DevicePlane plane, float brightness, global uint8_t* to,
                          DevicePlane smaller) {

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "core/view.h"
-#include "pipelines/vhdr/block_motion.clh"
+#include "engines/registration/block_motion.clh"
 
 inline ZelSize blocks_of_plane(ZelSize plane) {
     return {(plane.width + block_side - 1) / block_side, (plane.height + block_side - 1) / block_side};

@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/motion_vote.h"
+#include "engines/registration/motion_vote.h"
 
 #include <gtest/gtest.h>
 

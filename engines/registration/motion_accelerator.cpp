@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/motion_accelerator.h"
+#include "engines/registration/motion_accelerator.h"
 
 #include "core/error.h"
 

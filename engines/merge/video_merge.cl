@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/merge.clh"
+#include "engines/merge/video_merge.clh"
 
 kernel void warped(global const uint16_t* from, DevicePlane plane, int channels, int right, int below,
                    global uint16_t* to, DevicePlane moved) {

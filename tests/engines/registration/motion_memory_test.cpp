@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/motion_memory.h"
+#include "engines/registration/motion_memory.h"
 
 #include <gtest/gtest.h>
 

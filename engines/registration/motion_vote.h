@@ -2,8 +2,8 @@
 #pragma once
 #include <vector>
 
-#include "pipelines/vhdr/block_motion.h"
-#include "pipelines/vhdr/motion_memory.h"
+#include "engines/registration/block_motion.h"
+#include "engines/registration/motion_memory.h"
 
 struct MotionTuning {
     int model = 1;                                   // has no effect

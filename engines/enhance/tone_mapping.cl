@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/tone_mapping.clh"
+#include "engines/enhance/tone_mapping.clh"
 
 kernel void tones_mapped(global const uint16_t* short_luma, DevicePlane short_luma_plane,
                          global const uint16_t* short_chroma, DevicePlane short_chroma_plane,

@@ -1,4 +1,4 @@
-#include "pipelines/vhdr/block_motion.clh"
+#include "engines/registration/block_motion.clh"
 
 CONSTANT_INT(group_size, 32);   // one work item for each column of positions, and one more
 

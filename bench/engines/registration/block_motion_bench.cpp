@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/support/threads.h"
-#include "pipelines/vhdr/block_motion.h"
+#include "engines/registration/block_motion.h"
 #include "scenes/picture.h"
 
 static void block_motion(benchmark::State& state) {
