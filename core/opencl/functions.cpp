@@ -7,7 +7,7 @@
 
 const OpenclFunctions& opencl() {
 #define FIND(name) {#name, reinterpret_cast<decltype(::name)*>(library_function("libOpenCL.so.1", #name))},
-    static const OpenclFunctions functions{OPENCL_FUNCTIONS(FIND)};
+    static OpenclFunctions functions{OPENCL_FUNCTIONS(FIND)};
 #undef FIND
     return functions;
 }

@@ -45,6 +45,7 @@ template <class Function> struct OpenclCall {
     DO(clReleaseProgram)                  \
     DO(clCreateKernel)                    \
     DO(clGetKernelInfo)                   \
+    DO(clGetKernelWorkGroupInfo)          \
     DO(clSetKernelArg)                    \
     DO(clEnqueueNDRangeKernel)            \
     DO(clReleaseKernel)                   \

@@ -20,12 +20,15 @@ ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_progra
     : device_(&device), kernel_(opencl().clCreateKernel(program, kernel)) {
     opencl().clGetKernelInfo(kernel_.get(), CL_KERNEL_NUM_ARGS, sizeof argument_count_, &argument_count_,
                              nullptr);
+    opencl().clGetKernelWorkGroupInfo(kernel_.get(), device.device, CL_KERNEL_WORK_GROUP_SIZE,
+                                      sizeof largest_group_, &largest_group_, nullptr);
     if (device.profiling) times_ = std::make_shared<KernelTimes>(kernel);
 }
 
 void ko_qv_opencl_kernel::enqueue_samples(ZelSize samples) {
     // On a GPU, neighbours in a row run together. A processor has one item for so many samples.
-    const int at_once = device_->samples_at_once, group_size = at_once == 1 ? 64 : 1;
+    const int at_once = device_->samples_at_once,
+              group_size = at_once == 1 ? std::min<int>(64, largest_group_) : 1;
     enqueue({(samples.width - 1) / (at_once * group_size) + 1, samples.height}, group_size);
 }
 

@@ -67,5 +67,6 @@ class ko_qv_opencl_kernel {
     ko_qv_opencl_handler* device_;
     OpenclOwner<cl_kernel, &OpenclFunctions::clReleaseKernel> kernel_;
     cl_uint argument_count_;
+    size_t largest_group_;
     std::shared_ptr<KernelTimes> times_;   // where the device profiles
 };
