@@ -1,4 +1,6 @@
 #pragma once
+#include <array>
+
 #include "core/image.h"
 #include "core/numbers.h"
 #include "core/opencl/device.h"
@@ -64,8 +66,14 @@ template <class Sample> class DeviceImage {
           memory_(device, sizeof(Sample) * plane_.stride * size.height) {}
     DeviceImage(ko_qv_opencl_handler& device, Plane<Sample> host)
         : plane_{0, host.width, host.height, host.stride / int{sizeof(Sample)}},
-          memory_(device, host.data,
-                  sizeof(Sample) * (int64_t{plane_.stride} * (host.height - 1) + host.width)) {}
+          memory_(device, host.data, bytes()) {}
+    // A copy of the host's, which may go at once
+    static DeviceImage copy_of(ko_qv_opencl_handler& device, Plane<const Sample> host) {
+        DeviceImage copy;
+        copy.plane_ = {0, host.width, host.height, host.stride / int{sizeof(Sample)}};
+        copy.memory_ = DeviceMemory::copy_of(device, host.data, copy.bytes());
+        return copy;
+    }
 
     const DeviceMemory& memory() const { return memory_; }
     const DevicePlane& plane() const { return plane_; }
@@ -79,6 +87,10 @@ template <class Sample> class DeviceImage {
     }
 
   private:
+    size_t bytes() const {
+        return sizeof(Sample) * (size_t(plane_.stride) * (plane_.height - 1) + plane_.width);
+    }
+
     DevicePlane plane_{};
     DeviceMemory memory_;
 };
@@ -91,6 +103,23 @@ template <class Sample> struct DeviceNv12 {
         : luma(device, host.luma), chroma(device, host.chroma) {}
 
     DeviceImage<Sample> luma, chroma;
+};
+
+// Pictures of one size that a step keeps for the next run. Where one of them can't be made, none is kept.
+template <class Picture, int count> class KeptPictures {
+  public:
+    std::array<Picture, count>& of_size(ko_qv_opencl_handler& device, ZelSize size) {
+        if (same(size, size_)) return pictures_;
+        size_ = {}, pictures_ = {};
+        for (Picture& picture : pictures_) picture = {device, size};
+        size_ = size;
+        return pictures_;
+    }
+    const std::array<Picture, count>& latest() const { return pictures_; }
+
+  private:
+    ZelSize size_{};
+    std::array<Picture, count> pictures_;
 };
 
 // The picture as it is now, in the host's memory

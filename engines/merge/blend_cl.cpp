@@ -1,16 +1,14 @@
 #include "engines/merge/blend_cl.h"
 
-#include "core/convert.h"
-
 BlendCl::BlendCl(ko_qv_opencl_handler& device)
     : device_(device),
       block_luma_(device, "engines/merge/blend", "block_luma"),
       blend_(device, "engines/merge/blend", "blend") {}
 
-void BlendCl::run(const DeviceNv12<const uint8_t>& base, const DeviceNv12<uint8_t> (&others)[2],
-                  const bool (&usable)[2], const BlendSettings& settings, const DeviceNv12<uint8_t>& out,
-                  const DeviceImage<float>& variance) {
-    const ZelSize blocks = variance.size();
+DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
+                                const std::array<DeviceNv12<uint8_t>, 2>& others, const bool (&usable)[2],
+                                const BlendSettings& settings, const DeviceNv12<uint8_t>& out) {
+    const ZelSize blocks = blocks_of(out.luma.size());
     std::vector<DeviceImage<float>> luma;
     const auto find_luma = [&](const auto& frame) {
         luma.emplace_back(device_, blocks);
@@ -23,17 +21,17 @@ void BlendCl::run(const DeviceNv12<const uint8_t>& base, const DeviceNv12<uint8_
     // There are so few blocks that the processor is done before a device has started on them.
     std::vector<MappedPlane<float>> seen;
     for (const DeviceImage<float>& plane : luma) seen.push_back(plane.map<float>());
+    const Image<float> variance(blocks);
     const std::vector<Image<uint8_t>> found =
-        blend_weights(std::vector<Plane<float>>(seen.begin(), seen.end()), settings, variance.map<float>());
-    const DeviceImage<uint8_t> weights[] = {{device_, blocks}, {device_, blocks}};
+        blend_weights(std::vector<Plane<float>>(seen.begin(), seen.end()), settings, variance);
     auto next = found.begin();
-    for (int i = 0; i < 2; ++i) {
-        const auto to = weights[i].map<uint8_t>();
-        if (usable[i])
-            copy(*next++, to);
-        else
-            for (int y = 0; y < to.height; ++y) std::fill_n(to.row(y), to.width, 0);
-    }
+    const auto weights_of = [&](int i) {
+        if (usable[i]) return DeviceImage<uint8_t>::copy_of(device_, *next++);
+        const Image<uint8_t> none(blocks);
+        std::fill_n(none->data, none->stride * none->height, 0);
+        return DeviceImage<uint8_t>::copy_of(device_, none);
+    };
+    const DeviceImage<uint8_t> weights[] = {weights_of(0), weights_of(1)};
 
     const int base_weight = 256 * weight_one(luma.size());
     const auto run = [&](const auto& plane, const auto& first, const auto& second, const auto& to,
@@ -42,4 +40,5 @@ void BlendCl::run(const DeviceNv12<const uint8_t>& base, const DeviceNv12<uint8_
     };
     run(base.luma, others[0].luma, others[1].luma, out.luma, 1);
     run(base.chroma, others[0].chroma, others[1].chroma, out.chroma, 2);
+    return DeviceImage<float>::copy_of(device_, variance);
 }

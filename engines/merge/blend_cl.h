@@ -7,10 +7,11 @@ class BlendCl {
   public:
     explicit BlendCl(ko_qv_opencl_handler& device);
 
-    // Of the other frames, the usable ones take part.
-    void run(const DeviceNv12<const uint8_t>& base, const DeviceNv12<uint8_t> (&others)[2],
-             const bool (&usable)[2], const BlendSettings& settings, const DeviceNv12<uint8_t>& out,
-             const DeviceImage<float>& variance);
+    // Of the other frames, the usable ones take part. Returns the variance of the noise that is left in each
+    // block.
+    DeviceImage<float> run(const DeviceNv12<const uint8_t>& base,
+                           const std::array<DeviceNv12<uint8_t>, 2>& others, const bool (&usable)[2],
+                           const BlendSettings& settings, const DeviceNv12<uint8_t>& out);
 
   private:
     ko_qv_opencl_handler& device_;

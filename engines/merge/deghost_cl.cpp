@@ -27,25 +27,23 @@ static DeghostTables tables_of(const DeghostParams& params) {
 void ko_qv_deghosting_cl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
                               const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
-    if (!same(size, scratch_.size()))   // the last one made
-        for (DeviceImage<uint8_t>* const map : {&luma_, &chroma_, &comparable_, &scratch_})
-            *map = {device_, size};
+    auto& [luma, chroma, comparable, scratch] = maps_.of_size(device_, size);
     const DeghostTables record = tables_of(params);
     const DeviceMemory tables = DeviceMemory::copy_of(device_, &record, sizeof record);
     const std::vector<zel::Span> rows = seen_blocks(params.motion, picture);
     const DeviceMemory seen = DeviceMemory::copy_of(device_, rows.data(), rows.size() * sizeof rows[0]);
 
-    find_.run(size, reference, frame, tables, luma_.memory(), chroma_.memory(), comparable_);
+    find_.run(size, reference, frame, tables, luma.memory(), chroma.memory(), comparable);
     const DeghostSettings& settings = params.settings;
     const auto amplify = [&](const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
                              const DeviceImage<uint8_t>& to) {
         amplify_.run({size.width, (size.height - 1) / amplified_rows + 1}, from.memory(), to, radius, gain,
                      inverted ? 255 : 0);
     };
-    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma_, scratch_);
-    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma_, scratch_);
-    if (settings.use_exclusion_mask) grow_comparable(comparable_, amplify, scratch_);
-    for (const DeviceImage<uint8_t>* const map : {&luma_, &chroma_})
-        limit_.run(size, map->memory(), scratch_, int{settings.use_exclusion_mask}, seen);
-    replace_.run(size, reference, tables, luma_.memory(), chroma_, frame);
+    ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
+    ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
+    if (settings.use_exclusion_mask) grow_comparable(comparable, amplify, scratch);
+    for (const DeviceImage<uint8_t>* const map : {&luma, &chroma})
+        limit_.run(size, map->memory(), scratch, int{settings.use_exclusion_mask}, seen);
+    replace_.run(size, reference, tables, luma.memory(), chroma, frame);
 }

@@ -13,5 +13,5 @@ class ko_qv_deghosting_cl {
   private:
     ko_qv_opencl_handler& device_;
     ko_qv_opencl_kernel find_, amplify_, limit_, replace_;
-    DeviceImage<uint8_t> luma_, chroma_, comparable_, scratch_;   // maps with a sample for each block
+    KeptPictures<DeviceImage<uint8_t>, 4> maps_;   // with a sample for each block
 };

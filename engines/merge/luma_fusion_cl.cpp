@@ -21,16 +21,14 @@ void ko_qv_luma_blend_cl::run(const DeviceImage<uint8_t>& dark, const DeviceImag
                               const DeviceImage<uint8_t>& out) {
     const PyramidLayout layout =
         pyramid_layout(out.size(), ko_qv_pyr_get_depth(out.size()), PyramidPlacement::side_by_side);
-    if (!same(picture_, out.size()))
-        for (DeviceImage<uint8_t>& pyramid : pyramids_)
-            pyramid = {device_, {std::max(layout.buffer.width, 1), std::max(layout.buffer.height, 1)}};
-    picture_ = out.size();
+    const auto& pyramids =
+        pyramids_.of_size(device_, {std::max(layout.buffer.width, 1), std::max(layout.buffer.height, 1)});
 
     std::vector<Level> levels[] = {{dark}, {middle}, {bright}, {out}};
     for (int i = 0; i < 4; ++i)
         for (const ZelRect& rect : layout.levels) {
-            const int stride = pyramids_[i].plane().stride;
-            const Level level(pyramids_[i].memory(),
+            const int stride = pyramids[i].plane().stride;
+            const Level level(pyramids[i].memory(),
                               {rect.y * stride + rect.x, rect.width, rect.height, stride});
             const Level larger = levels[i].back();
             if (i < 3)

@@ -14,11 +14,12 @@ class ko_qv_luma_blend_cl {
              const DeviceImage<uint8_t>& out);
 
     // Of the three exposures of the last run, without the exposures themselves
-    std::span<const DeviceImage<uint8_t>, 3> pyramids() const { return std::span(pyramids_).first<3>(); }
+    std::span<const DeviceImage<uint8_t>, 3> pyramids() const {
+        return std::span(pyramids_.latest()).first<3>();
+    }
 
   private:
     ko_qv_opencl_handler& device_;
     ko_qv_opencl_kernel reduce_, fuse_;
-    ZelSize picture_{};
-    DeviceImage<uint8_t> pyramids_[4];   // the last one for the result
+    KeptPictures<DeviceImage<uint8_t>, 4> pyramids_;   // the last one for the result
 };

@@ -16,17 +16,12 @@ struct Engines {
     explicit Engines(ko_qv_opencl_handler& device)
         : device(device), warp(device), deghosting(device), luma(device), chroma(device) {}
 
-    void make_room_for(ZelSize picture) {
-        if (same(picture, aligned[1].luma.size())) return;   // the last one made
-        for (DeviceNv12<uint8_t>& frame : aligned) frame = {device, picture};
-    }
-
     ko_qv_opencl_handler& device;
     ko_qv_warp_cl warp;
     ko_qv_deghosting_cl deghosting;
     ko_qv_luma_blend_cl luma;
     ko_qv_chromaproc_cl chroma;
-    DeviceNv12<uint8_t> aligned[2];   // the dark and the bright exposure
+    KeptPictures<DeviceNv12<uint8_t>, 2> aligned;
 };
 
 class HdrOpencl : public HdrComposition {
@@ -36,9 +31,8 @@ class HdrOpencl : public HdrComposition {
           host_frames_(frames),
           host_picture_(picture),
           frames_{{engines.device, frames[0]}, {engines.device, frames[1]}, {engines.device, frames[2]}},
-          picture_(engines.device, picture) {
-        engines.make_room_for(picture.luma.size());
-    }
+          picture_(engines.device, picture),
+          aligned_(engines.aligned.of_size(engines.device, picture.luma.size())) {}
 
     std::array<Histogram, 3> statistics(const Bracket& postviews) override {
         return luma_histograms(postviews);
@@ -49,20 +43,20 @@ class HdrOpencl : public HdrComposition {
         const StepTimer step("Warping", 3);
         for (int i = 0; i < 2; ++i)
             if (motions[i].exceeds_envelope)
-                engines_.warp.run(frames_[1], no_motion, engines_.aligned[i]);
+                engines_.warp.run(frames_[1], no_motion, aligned_[i]);
             else
-                engines_.warp.run(frames_[2 * i], motions[i].motion, engines_.aligned[i]);
+                engines_.warp.run(frames_[2 * i], motions[i].motion, aligned_[i]);
         wait_if_timed();
         return motions;
     }
 
     void deghost(const std::array<DeghostParams, 2>& params) override {
-        for (int i = 0; i < 2; ++i) engines_.deghosting.run(frames_[1], params[i], engines_.aligned[i]);
+        for (int i = 0; i < 2; ++i) engines_.deghosting.run(frames_[1], params[i], aligned_[i]);
         wait_if_timed();
     }
 
     void fuse_luma(const LumaBlendSettings& settings) override {
-        const auto& [dark, bright] = engines_.aligned;
+        const auto& [dark, bright] = aligned_;
         engines_.luma.run(dark.luma, frames_[1].luma, bright.luma, settings, picture_.luma);
         wait_if_timed();
         if (is_on(dump_luma))
@@ -73,7 +67,7 @@ class HdrOpencl : public HdrComposition {
 
     void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves&) override {
         if (is_on(dump_chroma)) log_pictures("chromaproc_in", exposures());
-        const auto& [dark, bright] = engines_.aligned;
+        const auto& [dark, bright] = aligned_;
         engines_.chroma.run(dark, frames_[1], bright, settings, picture_);
         wait_if_timed();
         if (is_on(dump_chroma)) ko_qv_log_ppm_frame("chromaproc_out", picture());
@@ -82,8 +76,7 @@ class HdrOpencl : public HdrComposition {
     void finish() override { picture_.luma.map(), picture_.chroma.map(); }
 
     Bracket exposures() override {
-        for (int i = 0; i < 2; ++i)
-            seen_[i] = host_copy(engines_.aligned[i].luma, engines_.aligned[i].chroma);
+        for (int i = 0; i < 2; ++i) seen_[i] = host_copy(aligned_[i].luma, aligned_[i].chroma);
         return {seen_[0], host_frames_[1], seen_[1]};
     }
     Frame picture() override {
@@ -101,7 +94,8 @@ class HdrOpencl : public HdrComposition {
     const Nv12<uint8_t> host_picture_;
     const DeviceNv12<const uint8_t> frames_[3];
     const DeviceNv12<uint8_t> picture_;
-    Nv12Image seen_[2];   // `exposures`, in the host's memory
+    const std::array<DeviceNv12<uint8_t>, 2>& aligned_;   // the dark and the bright exposure
+    Nv12Image seen_[2];                                   // `exposures`, in the host's memory
 };
 }
 

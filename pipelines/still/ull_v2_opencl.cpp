@@ -14,19 +14,13 @@ struct Engines {
     explicit Engines(ko_qv_opencl_handler& device)
         : device(device), warp(device), blend(device), luma(device), chroma(device) {}
 
-    void make_room_for(ZelSize picture) {
-        if (same(picture, blended.luma.size())) return;
-        for (DeviceNv12<uint8_t>* frame : {&aligned[0], &aligned[1], &blended}) *frame = {device, picture};
-        variance = {device, blocks_of(picture)};
-    }
-
     ko_qv_opencl_handler& device;
     ko_qv_warp_cl warp;
     BlendCl blend;
     DenoiseLumaCl luma;
     DenoiseChromaCl chroma;
-    DeviceNv12<uint8_t> aligned[2], blended;
-    DeviceImage<float> variance;   // of the noise that is left in each block
+    KeptPictures<DeviceNv12<uint8_t>, 2> aligned;
+    KeptPictures<DeviceNv12<uint8_t>, 1> blended;
 };
 
 class UllOpencl : public UllComposition {
@@ -35,9 +29,9 @@ class UllOpencl : public UllComposition {
         : engines_(engines),
           host_frames_(frames),
           frames_{{engines.device, frames[0]}, {engines.device, frames[1]}, {engines.device, frames[2]}},
-          picture_(engines.device, picture) {
-        engines.make_room_for(picture.luma.size());
-    }
+          picture_(engines.device, picture),
+          aligned_(engines.aligned.of_size(engines.device, picture.luma.size())),
+          blended_(engines.blended.of_size(engines.device, picture.luma.size())[0]) {}
 
     void align() override {
         const Pyramid reference = reference_pyramid(host_frames_[0].luma);
@@ -45,21 +39,19 @@ class UllOpencl : public UllComposition {
         parallel_for(2, [&](int i) { motions[i] = ko_qv_global_me(reference, host_frames_[i + 1].luma); });
         for (int i = 0; i < 2; ++i) {
             usable_[i] = !motions[i].exceeds_envelope;
-            if (usable_[i]) engines_.warp.run(frames_[i + 1], motions[i].motion, engines_.aligned[i]);
+            if (usable_[i]) engines_.warp.run(frames_[i + 1], motions[i].motion, aligned_[i]);
         }
     }
     void blend(const BlendSettings& settings) override {
-        engines_.blend.run(frames_[0], engines_.aligned, usable_, settings, engines_.blended,
-                           engines_.variance);
-        latest_ = {&engines_.blended.luma, &engines_.blended.chroma};
+        variance_ = engines_.blend.run(frames_[0], aligned_, usable_, settings, blended_);
+        latest_ = {&blended_.luma, &blended_.chroma};
     }
     void denoise_luma(const DenoiseLumaSettings& settings) override {
-        engines_.luma.run(engines_.blended.luma, engines_.variance, settings, picture_.luma);
+        engines_.luma.run(blended_.luma, variance_, settings, picture_.luma);
         latest_.luma = &picture_.luma;
     }
     void denoise_chroma(const DenoiseChromaSettings& settings) override {
-        engines_.chroma.run(picture_.luma, engines_.blended.chroma, engines_.variance, settings,
-                            picture_.chroma);
+        engines_.chroma.run(picture_.luma, blended_.chroma, variance_, settings, picture_.chroma);
         latest_.chroma = &picture_.chroma;
     }
     void finish() override { picture_.luma.map(), picture_.chroma.map(); }
@@ -68,8 +60,7 @@ class UllOpencl : public UllComposition {
         std::vector<Frame> burst{host_frames_[0]};
         for (int i = 0; i < 2; ++i)
             if (usable_[i])
-                burst.push_back(
-                    seen_.emplace_back(host_copy(engines_.aligned[i].luma, engines_.aligned[i].chroma)));
+                burst.push_back(seen_.emplace_back(host_copy(aligned_[i].luma, aligned_[i].chroma)));
         return burst;
     }
     Frame picture() override { return seen_.emplace_back(host_copy(*latest_.luma, *latest_.chroma)); }
@@ -79,6 +70,9 @@ class UllOpencl : public UllComposition {
     const std::span<const Frame> host_frames_;
     const DeviceNv12<const uint8_t> frames_[3];
     const DeviceNv12<uint8_t> picture_;
+    const std::array<DeviceNv12<uint8_t>, 2>& aligned_;
+    const DeviceNv12<uint8_t>& blended_;
+    DeviceImage<float> variance_;   // of the noise that is left in each block
     bool usable_[2]{};
     struct {
         const DeviceImage<uint8_t>*luma, *chroma;

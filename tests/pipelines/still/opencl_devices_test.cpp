@@ -1,0 +1,115 @@
+// Devices that fail, or do less than the one at hand. What they compose is still what the processor does.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <tuple>
+
+#include "core/opencl/device.h"
+#include "scenes/room.h"
+#include "tests/support/opencl_calls.h"
+#include "tests/support/same_samples.h"
+
+namespace {
+using Pipeline = std::function<ko_qv_err(const Burst&)>;
+
+struct OpenclDevices : testing::Test {
+    OpenclDevices() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
+    ~OpenclDevices() { ko_qv_uninit(context); }
+
+    Pipeline hdr(int target) const {
+        ko_qv_hdr* made;
+        EXPECT_EQ(ko_qv_hdr_init(&made, context, 640, 480, nullptr, target), 0);
+        return [hdr = std::shared_ptr<ko_qv_hdr>(made, ko_qv_hdr_uninit)](const Burst& burst) {
+            const ko_qv_hdr_runtime_config config{};
+            return ko_qv_hdr_compose(hdr.get(), burst.out, burst.out_postview, burst.frames.data(),
+                                     burst.postviews.data(), 3, &config);
+        };
+    }
+    Pipeline low_light(int target, ZelSize size, float gain) const {
+        ko_qv_ull* made;
+        EXPECT_EQ(ko_qv_ull_init(&made, context, size.width, size.height, nullptr, target), 0);
+        return [gain, ull = std::shared_ptr<ko_qv_ull>(made, ko_qv_ull_uninit)](const Burst& burst) {
+            ko_qv_ull_runtime_config config{};
+            config.gain_factor_1 = gain, config.gain_factor_2 = 1;
+            return ko_qv_ull_compose(ull.get(), burst.out, burst.out_postview, burst.frames.data(),
+                                     burst.postviews.data(), 3, &config);
+        };
+    }
+
+    ko_qv_context* context;
+};
+
+Burst exposures(ZelSize size) {
+    const auto [width, height] = size;
+    return bracket(Room(width, height, 3), width, height, camera_motion(width, height, 3, 1, 0.2),
+                   camera_motion(width, height, -2, -1), sensor_noise(4), 1);
+}
+Burst dark_burst(ZelSize size, float gain) {
+    const auto [width, height] = size;
+    const StillLife scene(width, height, 1);
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i)
+        render([&](double x, double y) { return scene(x, y, 100 + 50 * i); },
+               {camera_motion(width, height, 1.3 * i, i, 0.1 * i), sensor_noise(gain), 7u + i},
+               burst.frames[i]);
+    return burst;
+}
+std::vector<uint8_t> composed(const Pipeline& pipeline, const Burst& burst) {
+    EXPECT_EQ(pipeline(burst), 0);
+    return pixels(*burst.out);
+}
+
+int calls_left;   // until one fails
+
+template <auto name> struct Failing;
+template <class Result, class... Arguments, OpenclCall<Result(Arguments...)> OpenclFunctions::*name>
+struct Failing<name> : ReplacedCall<Result(Arguments...)> {
+    static inline Result (*real)(Arguments...);
+    static Result call(Arguments... arguments) {
+        if (calls_left-- != 0) return real(arguments...);
+        if constexpr (std::is_same_v<Result, cl_int>)
+            return CL_OUT_OF_RESOURCES;
+        else
+            return *std::get<sizeof...(Arguments) - 1>(std::tie(arguments...)) = CL_OUT_OF_RESOURCES, nullptr;
+    }
+    Failing() : ReplacedCall<Result(Arguments...)>(name, call) { real = this->original; }
+};
+
+// Each call of a picture fails in turn, and the next picture, of the same size or of another, is right.
+TEST_F(OpenclDevices, AFailedCallCostsOnePicture) {
+    const Burst small = exposures({160, 120}), large = exposures({202, 141}),
+                dark = dark_burst({160, 120}, 32);
+    const Pipeline cpu = hdr(KO_QV_TARGET_CPU), gpu = hdr(KO_QV_TARGET_GPU),
+                   dark_gpu = low_light(KO_QV_TARGET_GPU_V2, {160, 120}, 32);
+    const struct {
+        const char* name;
+        const Pipeline& pipeline;
+        const Burst &before, &burst;
+        int reference;
+        std::vector<uint8_t> expected;
+    } cases[] = {
+        {"HDR", gpu, small, small, 1, composed(cpu, small)},
+        {"HDR of another size", gpu, small, large, 1, composed(cpu, large)},
+        {"low light", dark_gpu, dark, dark, 0,
+         composed(low_light(KO_QV_TARGET_REFERENCE_V2, {160, 120}, 32), dark)},
+    };
+    const Failing<&OpenclFunctions::clCreateBuffer> buffers;
+    const Failing<&OpenclFunctions::clEnqueueNDRangeKernel> runs;
+    const Failing<&OpenclFunctions::clEnqueueMapBuffer> maps;
+    for (const auto& [name, pipeline, before, burst, reference, expected] : cases)
+        for (int call = 0;; ++call) {
+            calls_left = -1;
+            ASSERT_EQ(pipeline(before), 0) << name << ", after call " << call;
+            calls_left = call;
+            const ko_qv_err status = pipeline(burst);
+            if (calls_left >= 0) {
+                EXPECT_GT(call, 20) << name;
+                break;
+            }
+            EXPECT_NE(status, 0) << name << ", call " << call;
+            EXPECT_TRUE(same_samples(*burst.out, burst.frames[reference])) << name << ", call " << call;
+            ASSERT_EQ(pipeline(burst), 0) << name << ", after call " << call;
+            ASSERT_TRUE(same_samples(*burst.out, expected)) << name << ", after call " << call;
+        }
+}
+}
