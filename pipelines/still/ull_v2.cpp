@@ -41,7 +41,7 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     const SensorNoise noise{tuning_.noise_dev_slope * 1.52588e-5f, tuning_.noise_dev_offset * 3.05176e-5f,
                             std::trunc(std::min(gain * 256, 65535.0f)) / 256};
     const bool dumps = ko_qv_log_get_dump_mask();
-    const std::unique_ptr<UllComposition> composition = target_(frames, picture);
+    std::unique_ptr<UllComposition> composition = target_(frames, picture);
     {
         const StepTimer step("ImageRegistration", 1);
         composition->align();
@@ -69,8 +69,8 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     }
     if (dumps) ko_qv_log_ko_frame("SFNR_UV_OUT", {composition->picture()});
     composition->finish();
+    composition.reset();   // Devices let go of the host's picture before it is enhanced.
 
-    // Enhancement works on the host's picture, wherever that was made.
     const int share = enhanced_share(gain);
     Image<uint8_t> clean_chroma;
     if (share < 255) copy(picture.chroma, clean_chroma = Image<uint8_t>(picture.chroma.size()));

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <map>
 #include <tuple>
 
 #include "core/opencl/device.h"
@@ -111,5 +112,43 @@ TEST_F(OpenclDevices, AFailedCallCostsOnePicture) {
             ASSERT_EQ(pipeline(burst), 0) << name << ", after call " << call;
             ASSERT_TRUE(same_samples(*burst.out, expected)) << name << ", after call " << call;
         }
+}
+
+// A device with memory of its own may bring the host's up to date when a buffer goes.
+std::map<cl_mem, std::pair<uint8_t*, std::vector<uint8_t>>> own_memory;
+
+TEST_F(OpenclDevices, NothingIsWrittenToAPictureThatADeviceHolds) {
+    const ZelSize size{160, 120};
+    const Burst burst = dark_burst(size, 32);
+    const std::vector<uint8_t> expected = composed(low_light(KO_QV_TARGET_REFERENCE_V2, size, 32), burst);
+    const Pipeline gpu = low_light(KO_QV_TARGET_GPU_V2, size, 32);
+    static decltype(::clCreateBuffer)* create;
+    static decltype(::clEnqueueUnmapMemObject)* unmap;
+    static decltype(::clReleaseMemObject)* release;
+    const ReplacedCall creates(
+        &OpenclFunctions::clCreateBuffer,
+        +[](cl_context context, cl_mem_flags flags, size_t bytes, void* host, cl_int* code) {
+            const cl_mem memory = create(context, flags, bytes, host, code);
+            if (flags == (CL_MEM_READ_WRITE | CL_MEM_USE_HOST_PTR))
+                own_memory[memory] = {static_cast<uint8_t*>(host), std::vector<uint8_t>(bytes)};
+            return memory;
+        });
+    const ReplacedCall unmaps(
+        &OpenclFunctions::clEnqueueUnmapMemObject,
+        +[](cl_command_queue queue, cl_mem memory, void* mapped, cl_uint count, const cl_event* events,
+            cl_event* event) {
+            if (const auto found = own_memory.find(memory); found != own_memory.end())
+                std::copy_n(found->second.first, found->second.second.size(), found->second.second.data());
+            return unmap(queue, memory, mapped, count, events, event);
+        });
+    const ReplacedCall releases(
+        &OpenclFunctions::clReleaseMemObject, +[](cl_mem memory) {
+            if (const auto node = own_memory.extract(memory))
+                std::copy(node.mapped().second.begin(), node.mapped().second.end(), node.mapped().first);
+            return release(memory);
+        });
+    create = creates.original, unmap = unmaps.original, release = releases.original;
+    EXPECT_EQ(gpu(burst), 0);
+    EXPECT_TRUE(same_samples(*burst.out, expected));
 }
 }
