@@ -55,10 +55,6 @@ ko_qv_opencl_handler::ko_qv_opencl_handler(bool profiling) : profiling(profiling
     context.reset(opencl().clCreateContext(properties, 1, &device, nullptr, nullptr));
     queue.reset(
         opencl().clCreateCommandQueue(context.get(), device, profiling ? CL_QUEUE_PROFILING_ENABLE : 0));
-
-    cl_device_fp_config doubles;
-    opencl().clGetDeviceInfo(device, CL_DEVICE_DOUBLE_FP_CONFIG, sizeof doubles, &doubles, nullptr);
-    double_precision = doubles;
     samples_at_once = chosen->type & CL_DEVICE_TYPE_GPU ? 1 : 64;
 }
 

@@ -33,8 +33,7 @@ struct ko_qv_opencl_handler {
 
     // Programs that are built from here on are of this kind.
     ProgramKind program_kind = ProgramKind::embedded;
-    int samples_at_once;     // that a work item computes: 64 on a processor, 1 on a GPU
-    bool double_precision;   // `Real` is double, else float
+    int samples_at_once;   // that a work item computes: 64 on a processor, 1 on a GPU
 
     std::mutex building;
     std::map<std::string, OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>> programs;

@@ -41,12 +41,7 @@ static std::string build_log(cl_program program, cl_device_id device) {
 
 // The options for all programs in OpenCL C
 static std::string options_for(const ko_qv_opencl_handler& device) {
-    cl_device_fp_config floats;
-    opencl().clGetDeviceInfo(device.device, CL_DEVICE_SINGLE_FP_CONFIG, sizeof floats, &floats, nullptr);
-    return std::string("-cl-std=CL1.2 ") +
-           (floats & CL_FP_CORRECTLY_ROUNDED_DIVIDE_SQRT ? "-cl-fp32-correctly-rounded-divide-sqrt " : "") +
-           "-D samples_at_once=" + std::to_string(device.samples_at_once) +
-           " -D Real=" + (device.double_precision ? "double " : "float ");
+    return "-cl-std=CL1.2 -D samples_at_once=" + std::to_string(device.samples_at_once) + ' ';
 }
 
 cl_program opencl_program(ko_qv_opencl_handler& device, const std::string& name, const std::string& options) {

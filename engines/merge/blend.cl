@@ -17,7 +17,7 @@ kernel void block_luma(global const uint8_t* from, DevicePlane source, global fl
                     columns[x] += row[clamp(left + x, 0, source.width - 1)] * triangle(i);
         }
         for (int x = 0; x < 2 * blend_block; ++x) sum += columns[x] * triangle(x);
-        to[place(blocks, block, y)] = (float)sum / (1 << 22);
+        to[place(blocks, block, y)] = sum * (1.0f / (1 << 22));
     }
 }
 

@@ -1,12 +1,20 @@
 #include "core/rounding.clh"
 
+// Takes a pixel of the destination to where the source shows it. Many devices have no double precision, so
+// these are whole numbers: the last three, which make the divisor, in 2^-56, the others in 2^-47.
 typedef struct Motion {
-    Real c[9];   // takes a pixel of the destination to where the source shows it
+    uint64_t c[9];   // negative ones as two's complements
 } Motion;
 
-static inline Real within(Real position, int last) {   // what is no number becomes 0
-    position = position > 0 ? position : 0;
-    return position < last ? position : last;
+static inline uint64_t sum(const uint64_t* c, uint32_t x, uint32_t y) { return c[0] * x + c[1] * y + c[2]; }
+
+// dividend / divisor, within the source. Single precision finds it nearly, in 4096ths, and then the rest from
+// the remainder, which fits into 64 bits even where its terms don't. `part` is 1 / divisor.
+static inline float position(uint64_t dividend, uint64_t divisor, float part, int last) {
+    const int64_t nearly = convert_int_sat((int)(dividend >> 32) * part * (1 << 21));
+    const uint64_t remainder = (dividend << 21) - nearly * divisor;
+    const int64_t quotient = nearly * (1 << 24) + convert_int_sat((int)(remainder >> 32) * part * (1 << 24));
+    return clamp(quotient * (1 / 68719476736.0f), 0.0f, (float)last);
 }
 
 // Linear interpolation with the roundings of zelWarpLinearPerspective_8u. A pixel has one or two samples.
@@ -14,13 +22,13 @@ static inline void warp(global const uint8_t* from, DevicePlane source, Motion m
                         DevicePlane destination, int channels) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     const int last_column = source.width / channels - 1, last_row = source.height - 1;
-    const Real x0 = motion.c[1] * y + motion.c[2], y0 = motion.c[4] * y + motion.c[5],
-               w0 = motion.c[7] * y + motion.c[8];
     int at[samples_at_once], across[samples_at_once], down[samples_at_once];   // weights in 16384ths
     for (int i = 0; i < samples_at_once; ++i) {
-        const Real x = first + i, part = 1 / (motion.c[6] * x + w0);
-        const float column = within((motion.c[0] * x + x0) * part, last_column),
-                    row = within((motion.c[3] * x + y0) * part, last_row);
+        const int x = first + i;
+        const uint64_t divisor = sum(motion.c + 6, x, y);
+        const float part = 1.0f / (int)(divisor >> 32);
+        const float column = position(sum(motion.c, x, y), divisor, part, last_column),
+                    row = position(sum(motion.c + 3, x, y), divisor, part, last_row);
         const int left = min((int)column, last_column - 1), top = min((int)row, last_row - 1);
         at[i] = place(source, left * channels, top);
         across[i] = round_to_int((column - left) * 16384);

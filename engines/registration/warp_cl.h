@@ -10,6 +10,5 @@ class ko_qv_warp_cl {
     void run(const DeviceNv12<const uint8_t>& src, const Motion& motion, const DeviceNv12<uint8_t>& dst);
 
   private:
-    const bool double_precision_;
     ko_qv_opencl_kernel luma_, colours_;
 };

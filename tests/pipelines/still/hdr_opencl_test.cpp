@@ -78,18 +78,6 @@ TEST_F(HdrOpencl, WithoutADeviceNothingStarts) {
     EXPECT_EQ(hdr, nullptr);
 }
 
-TEST_F(HdrOpencl, SinglePrecisionChangesLittle) {
-    const Burst burst = bracket(Room(1920, 1080, 3), 1920, 1080, camera_motion(1920, 1080, 8, 1, 0.2),
-                                camera_motion(1920, 1080, -5, -2), 0, 1);
-    const Result expected = composed(hdr_cpu(), {}, burst);
-    ko_qv_opencl_handler& device = *opencl_device(*context);
-    device.double_precision = false;
-    const auto [largest, share] =
-        difference(composed(hdr_opencl(context), {}, burst).picture, expected.picture);
-    EXPECT_LE(largest, 8);
-    EXPECT_LE(share, 0.001);
-}
-
 // Devices are out of the sanitizers' sight.
 TEST_F(HdrOpencl, NothingBeyondAFrameIsRead) {
     constexpr int width = 301, height = 203, stride = 307;

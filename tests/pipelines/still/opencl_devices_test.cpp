@@ -151,4 +151,35 @@ TEST_F(OpenclDevices, NothingIsWrittenToAPictureThatADeviceHolds) {
     EXPECT_EQ(gpu(burst), 0);
     EXPECT_TRUE(same_samples(*burst.out, expected));
 }
+
+// Quotients may be 2.5 units of the last place off.
+TEST_F(OpenclDevices, RoughDivisionsGiveTheSameBytes) {
+    static decltype(::clCreateProgramWithSource)* create;
+    const ReplacedCall creates(
+        &OpenclFunctions::clCreateProgramWithSource,
+        +[](cl_context context, cl_uint count, const char** texts, const size_t* sizes, cl_int* code) {
+            std::string text = texts[1];
+            for (const std::string quotient : {"1 / b", "1.0f / (int)(divisor >> 32)"})
+                if (const size_t at = text.find(quotient); at != std::string::npos)
+                    text.replace(at, quotient.size(), "as_float(as_int(" + quotient + ") + 2)");
+            texts[1] = text.c_str();
+            return create(context, count, texts, sizes, code);
+        });
+    create = creates.original;
+    const ZelSize size{641, 483};
+    for (const int samples_at_once : {64, 1}) {
+        opencl_device(*context)->samples_at_once = samples_at_once;
+        const Burst bright = exposures(size);
+        const std::vector<uint8_t> expected = composed(hdr(KO_QV_TARGET_CPU), bright);
+        EXPECT_EQ(hdr(KO_QV_TARGET_GPU)(bright), 0);
+        EXPECT_TRUE(same_samples(*bright.out, expected)) << samples_at_once;
+        for (const float gain : {4, 32}) {
+            const Burst dark = dark_burst(size, gain);
+            const std::vector<uint8_t> expected =
+                composed(low_light(KO_QV_TARGET_REFERENCE_V2, size, gain), dark);
+            EXPECT_EQ(low_light(KO_QV_TARGET_GPU_V2, size, gain)(dark), 0);
+            EXPECT_TRUE(same_samples(*dark.out, expected)) << samples_at_once << ", gain " << gain;
+        }
+    }
+}
 }
