@@ -13,13 +13,14 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
     try {
         const Configuration configuration = ko_qv_read_config(env);
         has_made_logger = ko_qv_log_init(configuration.log);
-        if (!context) {
+        if (context)
+            *context = new ko_qv_context{acceleration, env, memory, configuration.ocl_kernel_profile};
+        else
             LOG_ERROR(tag, "NULL pointer passed as argument.");
-            return;
-        }
-        *context = new ko_qv_context{acceleration, env, memory, configuration.ocl_kernel_profile};
     } catch (const std::bad_alloc&) {
         LOG_ERROR(tag, "Failed to allocate QV context.");
+    }
+    if (!context || !*context) {
         if (has_made_logger) ko_qv_log_deinit();   // `env` is the host's again
         return;
     }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/frame.h"
+#include "core/log.h"
 #include "core/memory.h"
 #include "core/timer.h"
 #include "platform/system.h"
@@ -22,6 +23,17 @@ TEST(Context, HostMemoryTakesBothFunctions) {
     EXPECT_EQ(reinterpret_cast<uintptr_t>(own) % page_size(), 0u);
     ko_qv_mem_free(&context, own, 100);
     EXPECT_EQ(allocated, 1);
+}
+
+TEST(Context, WithoutAPlaceForItTheHostIsLeftAlone) {
+    const SystemFolder folder;
+    static int lines;
+    lines = 0;
+    ko_qv_env host{nullptr, [](const char*, void*) { ++lines; }, nullptr};
+    ko_qv_init(nullptr, nullptr, &host, nullptr);
+    EXPECT_EQ(lines, 1);
+    LOG_ERROR("TAG", "later");
+    EXPECT_EQ(lines, 1);
 }
 
 TEST(Context, StepsAndRunsAreTimed) {
