@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 
 #include "platform/system.h"
@@ -47,8 +48,13 @@ Configuration ko_qv_read_config(const ko_qv_env* env) {
     configuration.log.dump_folder = dump_folder();
     configuration.log.file_name = dump_folder() + "/qv.log";
 
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen((system_folder() + "/qv.cfg").c_str(), "r"),
-                                                     fclose);
+    constexpr int most_bytes = 1 << 16;
+    const std::string path = system_folder() + "/qv.cfg";
+    std::error_code error;   // Pipes and devices may never end.
+    if (!std::filesystem::is_regular_file(path, error) ||
+        std::filesystem::file_size(path, error) > most_bytes)
+        return configuration;
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "r"), fclose);
     char line[128];   // longer ones are read as several
     while (file && fgets(line, sizeof line, file.get())) {
         line[strcspn(line, "\r\n")] = '\0';

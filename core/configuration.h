@@ -7,8 +7,8 @@ struct Configuration {
     bool ocl_kernel_profile = false;
 };
 
-// Without the file, with built-in values. Lines that make no sense are skipped. Sets the switches below for
-// the keys that the file holds.
+// Without a regular file of at most 64 KB, with built-in values. Lines that make no sense are skipped. Sets
+// the switches below for the keys that the file holds.
 Configuration ko_qv_read_config(const ko_qv_env* env);
 
 // Switches of the process

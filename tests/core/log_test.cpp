@@ -1,6 +1,7 @@
 #include "core/log.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "core/configuration.h"
 #include "tests/support/system_folder.h"
@@ -45,6 +46,14 @@ TEST_F(Log, FilesGoWhereTheConfigurationSays) {
     ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(nullptr).log));
     LOG_ERROR("TAG", "here");
     EXPECT_EQ(folder.read("own.log"), "[E][TAG::] here\n");
+}
+
+TEST_F(Log, ConfigurationsThatMayNeverEndAreNotRead) {
+    const SystemFolder pipe, endless("log_level=5\n" + std::string(70000, '\n'));
+    EXPECT_EQ(ko_qv_read_config(nullptr).log.level, LogLevel::info);
+    setenv("KO_QV_SYSTEM_DIR", pipe.path().c_str(), 1);
+    ASSERT_EQ(mkfifo((pipe.path() / "qv.cfg").c_str(), 0600), 0);
+    EXPECT_EQ(ko_qv_read_config(nullptr).log.level, LogLevel::info);
 }
 
 TEST_F(Log, HostReceivesLinesByLevel) {
