@@ -1,6 +1,7 @@
 #include "core/frame.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <memory>
 #include <new>
@@ -69,6 +70,7 @@ View<uint8_t> checked_view(Format format, ZelSize size, const PlaceInMemory (&pl
 template <class Record> View<uint8_t> block_view(const Record& r, Format format) {
     const bool planar = format.layout == Layout::yuv420;
     const int64_t luma = int64_t{r.stride} * r.height;
+    require(std::abs(luma) <= INT32_MAX, "A frame reaches beyond its memory.");
     const int chroma_stride = planar ? r.stride / 2 : r.stride;
     return checked_view(format, {r.width, r.height},
                         {{r.data, 0, r.stride},

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/error.h"
 #include "core/frame.h"
 #include "core/log.h"
 #include "core/memory.h"
@@ -52,6 +53,14 @@ TEST(Context, StepsAndRunsAreTimed) {
                        "Running time sigma: 1.000000 [ms]\n"),
               std::string::npos)
         << log;
+}
+
+// The sanitizers see products that don't fit.
+TEST(Frame, SizesBeyondAllMemoryAreRefused) {
+    uint8_t byte;
+    for (const int format : {ko_frame_format_nv12, ko_frame_format_yuv420, ko_frame_format_yuv444})
+        for (const int most : {INT32_MAX, INT32_MIN})
+            EXPECT_THROW(view_of(ko_frame{&byte, 0, 64, most, format, most, 0}), Error) << format;
 }
 
 TEST(Frame, BlocksFollowTheFormat) {
