@@ -1,5 +1,6 @@
 #include "core/log.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
@@ -13,7 +14,7 @@ struct Logger {
     std::unique_ptr<FILE, int (*)(FILE*)> file;   // null where the host receives the lines
 };
 std::unique_ptr<Logger> logger;
-std::atomic<time_t> dump_time;   // pipelines in several threads set it
+std::atomic<time_t> dump_time;   // of the last picture; pipelines in several threads set it
 
 std::string formatted(const char* format, va_list arguments) {
     va_list again;
@@ -121,7 +122,6 @@ bool ko_qv_log_init(const LogConfig& config) {
         return false;
     }
     logger = std::move(made);
-    ko_qv_log_update_timestamp();
     return true;
 }
 
@@ -130,4 +130,8 @@ void ko_qv_log_deinit() { logger.reset(); }
 LogLevel ko_qv_log_get_level() { return logger ? logger->config.level : LogLevel::fatal; }
 const char* ko_qv_log_get_dump_dir() { return logger ? logger->config.dump_folder.c_str() : nullptr; }
 std::string ko_qv_log_get_timestamp() { return local_time("%Y%m%d_%H%M%S", dump_time).data(); }
-void ko_qv_log_update_timestamp() { dump_time = time(nullptr); }
+void ko_qv_log_update_timestamp() {
+    time_t last = dump_time;
+    while (!dump_time.compare_exchange_weak(last, std::max(last + 1, time(nullptr)))) {
+    }
+}

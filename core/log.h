@@ -56,6 +56,6 @@ LogLevel ko_qv_log_get_level();
 
 // Where dumps go. Null without a logger: nothing is dumped.
 const char* ko_qv_log_get_dump_dir();
-// The time that their names carry: that of the last update
+// The time that their names carry: that of the last picture, in seconds
 std::string ko_qv_log_get_timestamp();
-void ko_qv_log_update_timestamp();
+void ko_qv_log_update_timestamp();   // for the next picture, which always gets a later one

@@ -57,6 +57,14 @@ TEST_F(Dump, PicturesAreWrittenPlaneByPlane) {
     EXPECT_EQ(files(), 3u);
 }
 
+TEST_F(Dump, PicturesOfOneSecondHaveNamesOfTheirOwn) {
+    for (int i = 0; i < 3; ++i) {
+        ko_qv_log_update_timestamp();
+        ko_qv_log_ko_frame("in", {counting(Layout::grey, {3, 2})});
+    }
+    EXPECT_EQ(files(), 3u);
+}
+
 TEST_F(DumpIsOff, NothingIsWritten) {
     const Picture grey = counting(Layout::grey, {3, 2});
     ko_qv_log_ko_frame("in", {grey});
