@@ -170,8 +170,7 @@ void HdrIpu::blend_chroma(const ChromaBlendSettings& settings, const GammaCurves
 }
 
 HdrTarget hdr_ipu(const ko_qv_context* context, ZelSize size) {
-    if (!context || !context->acceleration)
-        throw Error(KO_QV_ERR_GENERAL, "The host has no functions for the image-processing unit.");
+    require_ipu_programs(context);
     const auto unit = std::make_shared<std::unique_ptr<Unit>>(std::make_unique<Unit>(context, size));
     return [=](const Bracket& frames, Nv12<uint8_t> picture) {
         const ZelSize wanted = picture.luma.size();

@@ -114,8 +114,7 @@ void UllV1Ipu::enhance(const UllV1Settings& settings) {
 }
 
 UllV1Target ull_v1_ipu(ko_qv_context* context, ZelSize size) {
-    if (!context->acceleration)
-        throw Error(KO_QV_ERR_GENERAL, "The host has no functions for the image-processing unit.");
+    require_ipu_programs(context);
     const auto unit = std::make_shared<Unit>(context, size);
     return {[=](const std::vector<Frame>& burst) { return std::make_unique<UllV1Ipu>(*unit, burst); },
             most_frames};

@@ -12,6 +12,7 @@ static void require_unit(const ko_qv_context* context) {
 ko_qv_err ko_qv_load_extensions(ko_qv_context* context) {
     const ko_qv_err status = guarded(tag, [&] {
         require_unit(context);
+        require_ipu_programs(context);
         const std::scoped_lock lock(context->extensions_in_use);
         if (!context->extensions) context->extensions = new IpuExtensions(context);
     });

@@ -10,7 +10,7 @@ struct IpuGeometry {
     IpuGeometry() = default;
     explicit IpuGeometry(ZelSize size)
         : width(size.width), height(size.height), stride(round_up(int64_t{size.width}, 64)) {
-        require(size.width > 0 && size.height > 0 && (int64_t{stride} * size.height) * 3 / 2 <= INT32_MAX,
+        require(size.width > 0 && size.height > 0 && int64_t{stride} * size.height <= INT32_MAX / 3 * 2,
                 "The image-processing unit has no pictures of this size.");
     }
     uint32_t rows() const { return height + height / 2; }   // of luma and colours

@@ -1,6 +1,7 @@
 #include "pipelines/still/ipu/program.h"
 
 #include <string>
+#include <utility>
 
 #include "core/log.h"
 
@@ -20,6 +21,13 @@ const char* ko_qv_isp_firmware_name(const ko_qv_acceleration_api& unit, IpuProgr
     const bool is_47193 =
         unit.isp_platform == 47193 || (unit.isp_platform == 58206 && unit.isp_platform_revision == 0);
     return names[static_cast<int>(id)][!is_47193];
+}
+
+void require_ipu_programs(const ko_qv_context* context) {
+    if (!context || !context->acceleration)
+        throw Error(KO_QV_ERR_GENERAL, "The host has no functions for the image-processing unit.");
+    if (!ko_qv_isp_firmware_name(*context->acceleration, IpuProgramId::pyramids))
+        throw Error(KO_QV_ERR_GENERAL, "There are no programs for this image-processing unit.");
 }
 
 static void demand(bool is_done, const char* problem, const char* program) {
@@ -62,8 +70,7 @@ LoadedIpuProgram IpuProgram::load() {
     const ko_qv_acceleration_api& unit = *context_->acceleration;
     void* const host = unit.host_handle;
     const char* const name = ko_qv_isp_firmware_name(unit, id_);
-    if (!name) throw Error(KO_QV_ERR_GENERAL, "There are no programs for this image-processing unit.");
-    if (!binary_) binary_ = unit.open_firmware(name, &binary_size_);
+    if (!std::exchange(is_open_, false)) binary_ = unit.open_firmware(name, &binary_size_);
     demand(binary_, "Failed to open firmware", name);
 
     const bool is_lasting = id_ >= IpuProgramId::lasting_warping;
@@ -92,6 +99,7 @@ IpuRun IpuProgram::start() {
     const auto& [unit, unload] = std::pair(loaded.program.get(), loaded.program.get_deleter());
     demand(unit->start_firmware(unit->host_handle, unload.firmware) >= 0, "Failed to start firmware",
            ko_qv_isp_firmware_name(*unit, id_));
+    is_open_ = true;
     return {std::move(loaded), header};
 }
 

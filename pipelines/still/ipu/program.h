@@ -18,6 +18,8 @@ enum class IpuProgramId {
 };
 // Null where the unit has no such programs
 const char* ko_qv_isp_firmware_name(const ko_qv_acceleration_api& unit, IpuProgramId id);
+// Throws where the host has no unit, or one without programs.
+void require_ipu_programs(const ko_qv_context* context);
 
 // Memory that the unit sees, too, as long as this lives
 class IpuMapping {
@@ -90,8 +92,9 @@ class IpuProgram {
 
   private:
     const IpuProgramId id_;
-    void* binary_ = nullptr;   // the host's
-    uint32_t binary_size_ = 0;
+    void* binary_;   // the host's
+    uint32_t binary_size_;
+    bool is_open_ = false;   // no longer once a run fails to start
 };
 
 // A program with its types: `Parameters` is one of parameters.h, and names its tables.

@@ -149,6 +149,36 @@ TEST_F(HdrIpu, FramesMayLieInTheHostsMemoryInAnyForm) {
     }
 }
 
+TEST_F(HdrIpu, ProgramsAreOpenedOnceAndAgainAfterAFailedStart) {
+    ko_qv_acceleration_api& functions = *unit.functions();
+    static int opened;
+    static const auto open = functions.open_firmware;
+    opened = 0;
+    functions.open_firmware = [](const char* name, uint32_t* size) { return ++opened, open(name, size); };
+    const Burst burst = shaken_bracket(320, 240);
+    const HdrTarget same = target();
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(compose(burst, same), 0);
+        EXPECT_EQ(opened, 5);
+    }
+    const auto start = functions.start_firmware;
+    functions.start_firmware = [](void*, uint32_t) { return -1; };
+    EXPECT_EQ(compose(burst, same), KO_QV_ERR_GENERAL);
+    functions.start_firmware = start;
+    EXPECT_EQ(compose(burst, same), 0);
+    EXPECT_EQ(opened, 6);
+}
+
+TEST_F(HdrIpu, WhatTheUnitCannotDoIsToldAtOnce) {
+    ko_qv_hdr* hdr;
+    ko_qv_ull* ull;
+    EXPECT_EQ(ko_qv_hdr_init(&hdr, context, INT32_MAX, INT32_MAX, nullptr, KO_QV_TARGET_IPU),
+              KO_QV_ERR_ARGUMENT);
+    unit.functions()->isp_version_major = 3;   // no program fits
+    EXPECT_EQ(ko_qv_hdr_init(&hdr, context, 320, 240, nullptr, KO_QV_TARGET_IPU), KO_QV_ERR_GENERAL);
+    EXPECT_EQ(ko_qv_ull_init(&ull, context, 320, 240, nullptr, KO_QV_TARGET_IPU), KO_QV_ERR_GENERAL);
+}
+
 TEST_F(HdrIpu, AHostWithoutAUnitIsToldAtOnce) {
     ko_qv_context* without;
     ko_qv_init(&without, nullptr, nullptr, nullptr);
