@@ -37,6 +37,12 @@ void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> hist
     }
 }
 
+void log_packed_pyramids(int exposure, Plane<const uint8_t> outer, Plane<const uint8_t> middle) {
+    const std::string name = "luma_pyr_0";
+    ko_qv_log_pgm_frame((name + std::to_string(2 * exposure + 1)).c_str(), outer);
+    ko_qv_log_pgm_frame((name + std::to_string(2 * exposure + 2)).c_str(), middle);
+}
+
 void ko_qv_log_warp_params(std::span<const Motion> motions) {
     const auto file = dump_file("warp_params");
     if (!file) return;

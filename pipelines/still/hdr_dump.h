@@ -8,9 +8,9 @@
 
 // Bits of the dump mask
 enum HdrDump : uint32_t {
-    dump_input = 0x1,   // with the pyramids, but for the reference target
+    dump_input = 0x1,   // with the pyramids on the processor and on OpenCL devices
     dump_input_postview = 0x2,
-    dump_pyramids = 0x4,   // of the reference target
+    dump_pyramids = 0x4,   // of the other targets
     dump_motion = 0x8,
     dump_aligned = 0x10,
     dump_deghosted = 0x20,
@@ -28,6 +28,9 @@ void log_pictures(const char* name, std::span<const Frame> pictures);
 
 // The pyramids that the outer exposures are aligned by, each followed by that of the middle one
 void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms);
+
+// The same in packed form, for one of the outer exposures (0 or 1)
+void log_packed_pyramids(int exposure, Plane<const uint8_t> outer, Plane<const uint8_t> middle);
 
 // Texts: <name>_<time>.log
 void ko_qv_log_gamma(std::span<const uint16_t> table);

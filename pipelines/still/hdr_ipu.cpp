@@ -5,6 +5,7 @@
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"
 #include "pipelines/still/hdr_cpu.h"
+#include "pipelines/still/hdr_dump.h"
 #include "pipelines/still/ipu/parameters.h"
 #include "platform/parallel.h"
 
@@ -63,7 +64,7 @@ class HdrIpu : public HdrComposition {
         return {exposures_[0]->address(), reference_.address(), exposures_[1]->address()};
     }
     IpuRun start_pyramids(int exposure, const std::array<Histogram, 3>& histograms);
-    Pyramid pyramid(const IpuMemory& memory) const;
+    Plane<const uint8_t> packed_pyramid(const IpuMemory& memory) const;
     void finish_warping();
 
     Unit& unit_;
@@ -91,9 +92,9 @@ IpuRun HdrIpu::start_pyramids(int i, const std::array<Histogram, 3>& histograms)
     return unit_.pyramids.start();
 }
 
-Pyramid HdrIpu::pyramid(const IpuMemory& memory) const {
-    const int stride = unit_.geometry.stride, rows = unit_.geometry.rows();
-    return {Plane<const uint8_t>{memory.data(), stride, rows, stride}, unit_.size, unit_.levels};
+Plane<const uint8_t> HdrIpu::packed_pyramid(const IpuMemory& memory) const {
+    const auto [width, height] = pyramid_layout(unit_.size, unit_.levels, PyramidPlacement::packed).buffer;
+    return {memory.data(), width, height, static_cast<int>(unit_.geometry.stride)};
 }
 
 std::array<GlobalMotion, 2> HdrIpu::align(const std::array<Histogram, 3>& histograms) {
@@ -103,10 +104,13 @@ std::array<GlobalMotion, 2> HdrIpu::align(const std::array<Histogram, 3>& histog
     for (int i = 0; i < 2; ++i) {
         pyramids->wait();
         pyramids.reset();
+        const IpuMemory* const made = unit_.scratch + 2 * i;
+        const Plane<const uint8_t> exposure = packed_pyramid(made[0]), reference = packed_pyramid(made[1]);
+        if (is_on(dump_pyramids)) log_packed_pyramids(i, exposure, reference);
         // The unit works on what comes next while the host looks for the motion.
         if (i == 0) pyramids.emplace(start_pyramids(1, histograms));
-        const IpuMemory* const made = unit_.scratch + 2 * i;
-        const std::optional<Motion> motion = fit_evened(pyramid(made[1]), pyramid(made[0]));
+        const std::optional<Motion> motion =
+            fit_evened({reference, unit_.size, unit_.levels}, {exposure, unit_.size, unit_.levels});
         finish_warping();
         const bool follows =
             motion && ko_qv_warp_calc_coordinates(unit_.grid, unit_.size, *motion,

@@ -1,9 +1,6 @@
 #include "pipelines/still/hdr_ref.h"
 
-#include <string>
-
 #include "core/convert.h"
-#include "core/dump.h"
 #include "core/timer.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_ref.h"
@@ -28,11 +25,9 @@ std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& 
             const Plane<const uint8_t> shown[] = {frames_[1].luma, frames_[2 * i].luma};
             const std::array tones = even_tones(histograms[1], histograms[2 * i]);
             const Image<uint8_t> pyramids[] = {Image<uint8_t>(packed), Image<uint8_t>(packed)};
-            for (int k = 0; k < 2; ++k) {
+            for (int k = 0; k < 2; ++k)
                 ko_qv_build_multires_pyramid(shown[k], levels, pyramids[k], &tones[k]);
-                if (is_on(dump_pyramids))
-                    ko_qv_log_pgm_frame(("luma_pyr_0" + std::to_string(2 * i + 2 - k)).c_str(), pyramids[k]);
-            }
+            if (is_on(dump_pyramids)) log_packed_pyramids(i, pyramids[1], pyramids[0]);
             const std::optional<Motion> motion =
                 fit_evened({pyramids[0], size, levels}, {pyramids[1], size, levels});
             motions[i] = {motion.value_or(no_motion), !motion};

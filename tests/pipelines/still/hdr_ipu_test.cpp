@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "core/log.h"
 #include "engines/merge/deghost.h"
 #include "pipelines/still/hdr.h"
 #include "pipelines/still/hdr_ref.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
 #include "tests/support/same_samples.h"
+#include "tests/support/system_folder.h"
 
 namespace {
 struct HdrIpu : testing::Test {
@@ -117,6 +119,26 @@ TEST_F(HdrIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatter) {
         ko_qv_hdr_uninit(hdr);
         expect_nothing_open();
     }
+}
+
+TEST_F(HdrIpu, PyramidsAreDumpedLikeThoseOfTheReferenceTarget) {
+    const SystemFolder folder("log_dest=0\ndump=4\n");
+    ko_qv_uninit(context);
+    ko_qv_init(&context, unit.functions(), nullptr, unit.memory());
+    const Burst burst = shaken_bracket(320, 240);
+    const auto pyramids = [&](const HdrTarget& target) {
+        EXPECT_EQ(compose(burst, target), 0);
+        std::string pictures;   // their largest levels
+        for (const char number : {'1', '2', '3', '4'}) {
+            const std::string name =
+                "IMG_" + ko_qv_log_get_timestamp() + "_luma_pyr_0" + number + "_320x360.pgm";
+            pictures += folder.read(name.c_str()).substr(0, 320 * 240);
+        }
+        return pictures;
+    };
+    const std::string expected = pyramids(hdr_reference(context, unit.functions()));
+    EXPECT_EQ(expected.size(), 4u * 320 * 240);
+    EXPECT_TRUE(pyramids(target()) == expected);
 }
 
 // The unit reads some frames where they lie, and copies of others.
