@@ -8,6 +8,12 @@
 namespace {
 constexpr size_t most_frames = 3;
 
+// Enough for the padded frame of the warp and for the enhancement, which always takes so much
+IpuGeometry scratch_size(ZelSize frame) {
+    const auto [width, height] = ko_qv_warp_envelope_size(frame).size;
+    return IpuGeometry({std::max(width, 384), std::max(height, 232)});
+}
+
 // What one picture leaves for the next
 struct Unit {
     Unit(ko_qv_context* host, ZelSize size)
@@ -15,13 +21,13 @@ struct Unit {
           geometry(size),
           frames{{host, geometry}, {host, geometry}},
           composed(host, geometry),
-          scratch(host, IpuGeometry(ko_qv_warp_envelope_size(size).size)),
+          scratch(host, scratch_size(size)),
           grids{{host, size}, {host, size}} {}
 
     ko_qv_context* const context;
     const IpuGeometry geometry;
     const IpuMemory frames[most_frames - 1];   // all but the first
-    const IpuMemory composed, scratch;         // the latter has room for the padded frame of the warp
+    const IpuMemory composed, scratch;
     IpuGrid grids[most_frames - 1];
 };
 

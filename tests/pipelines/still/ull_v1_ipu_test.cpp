@@ -20,7 +20,8 @@ struct LowLightIpu : testing::Test {
     ko_qv_err compose(const Burst& burst) {
         EXPECT_EQ(ko_qv_load_extensions(context), 0);
         ko_qv_ull* ull;
-        EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_IPU), 0);
+        EXPECT_EQ(
+            ko_qv_ull_init(&ull, context, burst.out->width, burst.out->height, nullptr, KO_QV_TARGET_IPU), 0);
         const ko_qv_err status = compose(burst, ull);
         EXPECT_EQ(ko_qv_ull_uninit(ull), 0);
         EXPECT_EQ(ko_qv_unload_extensions(context), 0);
@@ -48,7 +49,7 @@ struct LowLightIpu : testing::Test {
     const ko_qv_ull_runtime_config config{0, 32, 1, 0, 0, 0, 0, nullptr, 0};
 };
 
-Burst noisy_burst(const std::vector<double>& shifts) {
+Burst noisy_burst(const std::vector<double>& shifts, int width = ::width, int height = ::height) {
     const StillLife scene(width, height, 1);
     Burst burst(width, height, int(shifts.size()));
     for (size_t i = 0; i < shifts.size(); ++i)
@@ -99,6 +100,11 @@ TEST_F(LowLightIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatte
     ASSERT_EQ(compose(burst), 0);
     EXPECT_TRUE(same_samples(*burst.out, picture));
     EXPECT_TRUE(same_samples(burst.frames[1], second));
+}
+
+TEST_F(LowLightIpu, SmallPicturesAreComposed) {
+    EXPECT_EQ(compose(noisy_burst({0, 1, -1}, 64, 64)), 0);
+    EXPECT_EQ(compose(noisy_burst({0, 1, -1}, 100, 80)), 0);
 }
 
 TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {
