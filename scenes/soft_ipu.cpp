@@ -58,6 +58,14 @@ class Memory {
         uint8_t* const block = at(address, size);
         if (spoils) std::memset(block, 0xA5, size);
     }
+    // Those that a program uses at once lie beside each other.
+    void offer_apart(const std::array<uint32_t, 4>& addresses, uint64_t size) const {
+        for (const uint32_t a : addresses) {
+            offer(a, size);
+            for (const uint32_t b : addresses)
+                if (a < b && b < a + size) throw std::out_of_range("overlapping");
+        }
+    }
     std::atomic<bool> spoils = false;
 
   private:
@@ -135,11 +143,8 @@ void fuse_luma(const Memory& memory, const LumaParameters& p, const LumaParamete
     weights.sharpness = p.sharpness;
     Exposures exposures;
     const uint64_t room = uint64_t{p.picture.stride} * (3 * p.picture.height / 4);
-    for (int i = 0; i < 3; ++i) {
-        exposures[i] = memory.picture(p.pictures[i], p.picture).luma;
-        memory.offer(p.pyramids[i], room);
-    }
-    memory.offer(p.result_pyramid, room);
+    for (int i = 0; i < 3; ++i) exposures[i] = memory.picture(p.pictures[i], p.picture).luma;
+    memory.offer_apart({p.pyramids[0], p.pyramids[1], p.pyramids[2], p.result_pyramid}, room);
     ko_qv_luma_processing_host(exposures, weights, Arithmetic::whole_numbers,
                                memory.picture(p.result, p.picture).luma);
 }
@@ -238,6 +243,11 @@ struct SoftIpu::State {
     Memory memory;
     std::map<uint32_t, Firmware> loaded;
     uint32_t last_handle = 0;
+    std::mutex loading;   // for these two
+    Firmware& firmware(uint32_t handle) {
+        const std::scoped_lock lock(loading);
+        return loaded.at(handle);
+    }
     std::atomic<int> calls = 0, failing_call = -1, blocks = 0;
 
     // The host's functions. Those that end something do it even where they report a failure.
@@ -255,6 +265,7 @@ struct SoftIpu::State {
     }
     static int32_t load(void* host, void* program, uint32_t, uint32_t* handle) {
         if (of(host).fails()) return -1;
+        const std::scoped_lock lock(of(host).loading);
         of(host).loaded[*handle = ++of(host).last_handle].program = static_cast<const Program*>(program);
         return 0;
     }
@@ -262,7 +273,8 @@ struct SoftIpu::State {
         return load(host, program, size, handle);
     }
     static int32_t unload(void* host, uint32_t handle) {
-        finish(of(host).loaded[handle]);
+        finish(of(host).firmware(handle));
+        const std::scoped_lock lock(of(host).loading);
         return of(host).result(of(host).loaded.erase(handle));
     }
     static int32_t map(void* host, void* block, uint32_t size, uint32_t* address) {
@@ -274,12 +286,12 @@ struct SoftIpu::State {
     }
     static int32_t set_argument(void* host, uint32_t handle, int32_t index, uint32_t address, uint32_t size) {
         if (of(host).fails()) return -1;
-        of(host).loaded.at(handle).arguments[index] = {address, size};
+        of(host).firmware(handle).arguments[index] = {address, size};
         return 0;
     }
     static int32_t start(void* host, uint32_t handle) {
-        if (of(host).fails()) return -1;
-        Firmware& firmware = of(host).loaded.at(handle);
+        if (of(host).fails()) return 0;   // it stalls, which only its header tells
+        Firmware& firmware = of(host).firmware(handle);
         const auto run = [&memory = of(host).memory, &firmware] {
             try {
                 firmware.program->run(memory, firmware.arguments[1], firmware.arguments[2]);
@@ -297,7 +309,7 @@ struct SoftIpu::State {
         if (firmware.thread.joinable()) firmware.thread.join();
     }
     static int32_t wait(void* host, uint32_t handle) {
-        finish(of(host).loaded.at(handle));
+        finish(of(host).firmware(handle));
         return of(host).result();
     }
     static int32_t enable(void* host, uint32_t handle, int32_t on) {

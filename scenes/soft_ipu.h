@@ -17,7 +17,7 @@ class SoftIpu {
     // they were offered.
     void run_late(bool late);
     // Of all calls from now on, the one with this number (from 0) fails; -1: none. Calls that take something
-    // back do so all the same.
+    // back do so all the same, and a program that doesn't start just stays incomplete.
     void fail_call(int number);
     int calls() const;   // since then
     int open_mappings() const;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "pipelines/still/ipu/extensions.h"
 #include "pipelines/still/ull_v1.h"
 #include "scenes/burst.h"
@@ -123,6 +125,24 @@ TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {
     ASSERT_EQ(compose(far), 0);
     ASSERT_EQ(compose(without), 0);
     EXPECT_TRUE(same_samples(*far.out, *without.out));
+}
+
+TEST_F(LowLightIpu, ProgramsStayUntilABurstIsDone) {
+    const Burst burst = noisy_burst({0, 3, -2});
+    ASSERT_EQ(compose(burst), 0);
+    const std::vector<uint8_t> picture = pixels(*burst.out);
+    ko_qv_ull* ull;
+    ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_IPU), 0);
+    ASSERT_EQ(ko_qv_load_extensions(context), 0);
+    unit.run_late(true);
+    {
+        const int before = unit.calls();
+        std::jthread composing([&] { EXPECT_EQ(compose(burst, ull), 0); });
+        while (unit.calls() == before) std::this_thread::yield();
+        EXPECT_EQ(ko_qv_unload_extensions(context), 0);
+    }
+    EXPECT_TRUE(same_samples(*burst.out, picture));
+    ko_qv_ull_uninit(ull);
 }
 
 TEST_F(LowLightIpu, ProgramsAreLoadedOnceAndNeeded) {
