@@ -3,9 +3,12 @@
 #include "core/log.h"
 #include "core/opencl/program.h"
 
+static constexpr char tag[] = "KO_QV_OPENCL_UTILS";
+
 ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* program,
                                          const char* kernel, const std::string& options)
-    : ko_qv_opencl_kernel(device, opencl_program(device, program, options), kernel) {}
+    : ko_qv_opencl_kernel(device, opencl_program(device, program, options), kernel,
+                          std::string(program) + ": " + kernel) {}
 
 // A kernel keeps its program.
 ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* built_in)
@@ -14,15 +17,19 @@ ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const cha
           OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>(
               opencl().clCreateProgramWithBuiltInKernels(device.context.get(), 1, &device.device, built_in))
               .get(),
-          built_in) {}
+          built_in, built_in) {}
 
-ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel)
-    : device_(&device), kernel_(opencl().clCreateKernel(program, kernel)) {
+ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel,
+                                         const std::string& name)
+    : device_(&device), name_(name) {
+    cl_int code;
+    kernel_.reset(opencl().clCreateKernel.function(program, kernel, &code));
+    check(code);
     opencl().clGetKernelInfo(kernel_.get(), CL_KERNEL_NUM_ARGS, sizeof argument_count_, &argument_count_,
                              nullptr);
     opencl().clGetKernelWorkGroupInfo(kernel_.get(), device.device, CL_KERNEL_WORK_GROUP_SIZE,
                                       sizeof largest_group_, &largest_group_, nullptr);
-    if (device.profiling) times_ = std::make_shared<KernelTimes>(kernel);
+    if (device.profiling) times_ = std::make_shared<KernelTimes>(name_);
 }
 
 void ko_qv_opencl_kernel::enqueue_samples(ZelSize samples) {
@@ -36,8 +43,9 @@ void ko_qv_opencl_kernel::enqueue(ZelSize groups, int group_size) {
     const size_t group[] = {static_cast<size_t>(std::max(group_size, 1)), 1},
                  items[] = {group[0] * groups.width, static_cast<size_t>(groups.height)};
     cl_event event;
-    opencl().clEnqueueNDRangeKernel(device_->queue.get(), kernel_.get(), 2, nullptr, items,
-                                    group_size ? group : nullptr, 0, nullptr, times_ ? &event : nullptr);
+    check(opencl().clEnqueueNDRangeKernel.function(device_->queue.get(), kernel_.get(), 2, nullptr, items,
+                                                   group_size ? group : nullptr, 0, nullptr,
+                                                   times_ ? &event : nullptr));
     if (!times_) return;
     const std::lock_guard lock(device_->profiled);
     device_->runs.push_back({{}, times_});
@@ -48,14 +56,13 @@ void KernelTimes::add(double milliseconds) {
     if (++count == 1) first = milliseconds;
     sum += milliseconds;
     if (count <= 1000)
-        ko_qv_log(LogLevel::info, "KO_QV_OPENCL_UTILS", kernel.c_str(), "",
-                  "Kernel iteration %d execution time: %f [ms]", count, milliseconds);
+        LOG_INFO(tag, "Kernel iteration %d execution time: %f [ms] (%s)", count, milliseconds,
+                 kernel.c_str());
 }
 
 KernelTimes::~KernelTimes() {
     const auto log = [this](const char* name, double milliseconds) {
-        ko_qv_log(LogLevel::info, "KO_QV_OPENCL_UTILS", kernel.c_str(), "", "Kernel %s time: %f [ms]", name,
-                  milliseconds);
+        LOG_INFO(tag, "Kernel %s time: %f [ms] (%s)", name, milliseconds, kernel.c_str());
     };
     log("first running", first);
     if (count > 1) log("average running", (sum - first) / (count - 1));

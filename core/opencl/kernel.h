@@ -40,17 +40,19 @@ class ko_qv_opencl_kernel {
     }
 
   private:
-    ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel);
+    ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel,
+                        const std::string& name);
 
     template <class... Arguments> void set_all(const Arguments&... arguments) {
         cl_uint index = 0;
         (set(index, arguments), ...);
-        if (index != argument_count_) throw Error(KO_QV_ERR_INTERNAL, "A kernel has other arguments.");
+        if (index != argument_count_)
+            throw Error(KO_QV_ERR_INTERNAL, (name_ + " has other arguments.").c_str());
     }
     template <class Value> void set(cl_uint& index, const Value& value) {
         static_assert(std::is_trivially_copyable_v<Value> && !std::is_same_v<Value, bool> &&
                       (!std::is_pointer_v<Value> || std::is_same_v<Value, cl_mem>));
-        opencl().clSetKernelArg(kernel_.get(), index++, sizeof value, static_cast<const void*>(&value));
+        check(opencl().clSetKernelArg.function(kernel_.get(), index++, sizeof value, &value));
     }
     void set(cl_uint& index, const DeviceMemory& memory) { set(index, memory.get()); }
     template <class Sample> void set(cl_uint& index, const DeviceImage<Sample>& image) {
@@ -61,10 +63,12 @@ class ko_qv_opencl_kernel {
         set(index, frame.luma);
         set(index, frame.chroma);
     }
+    void check(cl_int code) const { check_opencl(name_.c_str(), code); }
     void enqueue_samples(ZelSize samples);
     void enqueue(ZelSize groups, int group_size);
 
     ko_qv_opencl_handler* device_;
+    std::string name_;   // with the program's, for errors and times
     OpenclOwner<cl_kernel, &OpenclFunctions::clReleaseKernel> kernel_;
     cl_uint argument_count_;
     size_t largest_group_;

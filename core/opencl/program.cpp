@@ -74,7 +74,7 @@ cl_program opencl_program(ko_qv_opencl_handler& device, const std::string& name,
                                          nullptr)) {
         LOG_ERROR(tag, "Failed to build OpenCL kernel.\nBuild log:%s",
                   build_log(program.get(), device.device).c_str());
-        throw Error(KO_QV_ERR_GENERAL, "Failed to build OpenCL program");
+        throw Error(KO_QV_ERR_GENERAL, ("Failed to build OpenCL program " + name).c_str());
     }
     built = std::move(program);
     return built.get();

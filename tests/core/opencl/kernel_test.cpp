@@ -96,7 +96,7 @@ TEST_F(OpenclKernel, ObjectsGoWithTheirOwners) {
 }
 
 TEST(OpenclProfile, RunsAreTimed) {
-    const SystemFolder folder("log_dest=0\nocl_kernel_profile=on\nprint_func_name=on\n");
+    const SystemFolder folder("log_dest=0\nocl_kernel_profile=on\n");
     ko_qv_context* context;
     ko_qv_init(&context, nullptr, nullptr, nullptr);
     {
@@ -107,12 +107,14 @@ TEST(OpenclProfile, RunsAreTimed) {
         device.finish();
     }
     ko_qv_uninit(context);
-    const std::string log = folder.read("qv.log"), start = "[I][KO_QV_OPENCL_UTILS:halve:] Kernel ";
+    const std::string log = folder.read("qv.log"), start = "[I][KO_QV_OPENCL_UTILS::] Kernel ";
     for (const char* line : {"iteration 1 execution", "iteration 2 execution", "iteration 3 execution",
                              "first running", "average running", "total execution"}) {
         const size_t at = log.find(start + line + " time: ");
         ASSERT_NE(at, std::string::npos) << line << '\n' << log;
         EXPECT_GT(atof(log.c_str() + log.find("time: ", at) + 6), 0) << log;
+        EXPECT_EQ(log.find(" [ms] (tests/core/opencl/kernels: halve)\n", at) + 1, log.find("[ms]", at))
+            << log;
     }
 }
 
@@ -125,9 +127,9 @@ TEST(OpenclProfile, TheFirstRunIsNoPartOfTheAverage) {
         for (double milliseconds : {2, 1, 3}) times.add(milliseconds);
     }
     ko_qv_uninit(context);
-    EXPECT_NE(folder.read("qv.log").find("Kernel first running time: 2.000000 [ms]\n"
-                                         "Kernel average running time: 2.000000 [ms]\n"
-                                         "Kernel total execution time: 6.000000 [ms]\n"),
+    EXPECT_NE(folder.read("qv.log").find("Kernel first running time: 2.000000 [ms] (any)\n"
+                                         "Kernel average running time: 2.000000 [ms] (any)\n"
+                                         "Kernel total execution time: 6.000000 [ms] (any)\n"),
               std::string::npos);
 }
 }
