@@ -2,6 +2,7 @@
 
 #include <cinttypes>
 
+#include "core/configuration.h"
 #include "core/error.h"
 #include "core/log.h"
 #include "core/opencl/kernel.h"
@@ -74,6 +75,10 @@ void ko_qv_opencl_handler::finish() {
     opencl().clFinish(queue.get());
     const std::lock_guard lock(profiled);
     for (const ProfiledRun& run : ended) run.times->add(milliseconds(run.event.get()));
+}
+
+void ko_qv_opencl_handler::finish_if_timed() {
+    if (ko_qv_log_timestamp_enabled()) finish();
 }
 
 void print_opencl_device_info(const ko_qv_opencl_handler& device) {

@@ -16,7 +16,8 @@ enum class ProgramKind { binary, source, spir, embedded };
 struct ko_qv_opencl_handler {
     explicit ko_qv_opencl_handler(bool profiling);
 
-    void finish();   // waits for all of it
+    void finish();            // waits for all of it
+    void finish_if_timed();   // Steps are queued, which takes no time: where they are timed, they end here.
 
     cl_platform_id platform;
     cl_device_id device;

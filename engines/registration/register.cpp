@@ -15,9 +15,8 @@ bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const 
     return !found.exceeds_envelope;
 }
 
-std::vector<Nv12Image> put_onto_first(std::vector<Frame>& burst) {
+std::vector<GlobalMotion> put_onto_first(std::vector<Frame>& burst, std::vector<Nv12Image>& warped) {
     const int count = static_cast<int>(burst.size()) - 1;
-    std::vector<Nv12Image> warped;
     for (int i = 0; i < count; ++i) warped.emplace_back(burst[0].luma.size());
     const Pyramid reference = [&] {
         const StepTimer step("Multires");
@@ -35,7 +34,7 @@ std::vector<Nv12Image> put_onto_first(std::vector<Frame>& burst) {
     burst.resize(1);
     for (int i = 0; i < count; ++i)
         if (!motions[i].exceeds_envelope) burst.push_back(warped[i]);
-    return warped;
+    return motions;
 }
 
 void ko_qv_image_registration(std::span<const View<uint8_t>> frames, int base, std::span<int32_t> flags) {

@@ -10,9 +10,9 @@
 // Writes `dst` as the reference would show the frame; false, and nothing written, where it moved too far.
 bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const View<uint8_t>& dst);
 
-// Replaces all frames but the first by warped ones that lie on it, and drops those that moved too far.
-// Returns the memory of the new ones.
-[[nodiscard]] std::vector<Nv12Image> put_onto_first(std::vector<Frame>& burst);
+// Replaces all frames but the first by `warped` ones that lie on it, and drops those that moved too far.
+// Returns how each of them moved.
+std::vector<GlobalMotion> put_onto_first(std::vector<Frame>& burst, std::vector<Nv12Image>& warped);
 
 // Warps all frames but the base onto the base, in place. Sets the flags of those that stay as they are: they
 // moved too far, or there was no memory for them, which is an error once the others are done.

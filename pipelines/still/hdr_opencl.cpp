@@ -85,9 +85,7 @@ class HdrOpencl : public HdrComposition {
     }
 
   private:
-    void wait_if_timed() {   // Steps are queued, which takes no time.
-        if (ko_qv_log_timestamp_enabled()) engines_.device.finish();
-    }
+    void wait_if_timed() { engines_.device.finish_if_timed(); }
 
     Engines& engines_;
     const Bracket host_frames_;

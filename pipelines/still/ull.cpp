@@ -11,6 +11,7 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "pipelines/still/hdr_dump.h"
 #include "pipelines/still/ipu/program.h"
 #include "pipelines/still/ull_v1.h"
 #include "pipelines/still/ull_v2_opencl.h"
@@ -18,12 +19,24 @@
 static constexpr char tag[] = "KO_QV_ULL";
 
 // Bits of the dump mask. With any of them, the stages' results are written, too.
-enum : uint32_t {
-    dump_input = 0x1,
-    dump_input_postview = 0x2,
-    dump_output = 0x100,
-    dump_output_postview = 0x200
+enum class UllDump : uint32_t {
+    input = 0x1,
+    input_postview = 0x2,
+    motion = 0x4,
+    output = 0x100,
+    output_postview = 0x200
 };
+static bool is_on(UllDump dump) { return ko_qv_log_get_dump_mask() & static_cast<uint32_t>(dump); }
+
+void log_motions(const char* tag, std::span<const GlobalMotion> motions) {
+    std::vector<Motion> found;
+    for (const auto& [motion, exceeds_envelope] : motions) {
+        found.push_back(motion);
+        if (exceeds_envelope)
+            LOG_INFO(tag, "Alignment fallback detected. Warping skipped for %zu. frame.", found.size() + 1);
+    }
+    if (is_on(UllDump::motion)) ko_qv_log_warp_params(found);
+}
 
 static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
                                                ko_qv_context* context, ZelSize size) {
@@ -92,10 +105,9 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
                     "All input and output post-view frames should be of the same dimensions");
         }
 
-        const uint32_t dumps = ko_qv_log_get_dump_mask();
-        if (dumps) ko_qv_log_update_timestamp();
-        if (dumps & dump_input) ko_qv_log_ko_frame("INPUT", inputs);
-        if (dumps & dump_input_postview) ko_qv_log_ko_frame("INPUT_PV", small_inputs);
+        ko_qv_log_update_timestamp();
+        if (is_on(UllDump::input)) ko_qv_log_ko_frame("INPUT", inputs);
+        if (is_on(UllDump::input_postview)) ko_qv_log_ko_frame("INPUT_PV", small_inputs);
 
         ko_qv_err status = KO_QV_ERR_NONE;
         if (ull->version)
@@ -108,8 +120,8 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
             copy(inputs[0], picture);
             copy(small_inputs[0], small);
         }
-        if (dumps & dump_output) ko_qv_log_ko_frame("OUTPUT", {picture});
-        if (dumps & dump_output_postview) ko_qv_log_ko_frame("OUTPUT_PV", {small});
+        if (is_on(UllDump::output)) ko_qv_log_ko_frame("OUTPUT", {picture});
+        if (is_on(UllDump::output_postview)) ko_qv_log_ko_frame("OUTPUT_PV", {small});
         return status;
     });
 }

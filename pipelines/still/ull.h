@@ -4,6 +4,7 @@
 #include <span>
 
 #include "core/view.h"
+#include "engines/registration/align.h"
 #include "include/ko_qv.h"
 #include "zel/core/operation.h"
 
@@ -14,6 +15,9 @@ struct UllTuning {
     int noise_dev_slope = 26, noise_dev_offset = -33;   // of the sensor's noise over its gain
 };
 UllTuning ull_tuning_from(const ko_qv_binary_data* container, const UllTuning& defaults);
+
+// Names those of the frames from the second one on that moved too far, and dumps how all of them moved.
+void log_motions(const char* tag, std::span<const GlobalMotion> motions);
 
 // How the clean frame is made. The first frame is the reference; all have the picture's size and are only
 // read.

@@ -126,7 +126,7 @@ void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     const std::unique_ptr<UllV1Composition> composition = target_.start(burst);
     if (!config.ignore_frames) {   // else the host has aligned them
         const StepTimer step("ImReg", 1);
-        composition->align();
+        log_motions(tag, composition->align());
     }
     burst = composition->burst();
     ko_qv_log_ko_frame("INPUT_WARPED", burst);

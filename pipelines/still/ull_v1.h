@@ -29,7 +29,8 @@ void ko_qv_ull_v1_sce_stage(const UllV1Settings& settings, Nv12<uint8_t> picture
 class UllV1Composition {
   public:
     virtual ~UllV1Composition() = default;
-    virtual void align() = 0;   // onto the first frame; those that moved too far take no further part
+    // Onto the first frame. Tells how the others moved; those that moved too far take no further part.
+    virtual std::vector<GlobalMotion> align() = 0;
     virtual std::vector<Frame> burst() = 0;
     virtual void blend(const MfnrSettings& settings) = 0;
     virtual void enhance(const UllV1Settings& settings) = 0;

@@ -6,7 +6,7 @@ class UllV1Cpu : public UllV1Composition {
   public:
     explicit UllV1Cpu(const std::vector<Frame>& burst) : burst_(burst), picture_(burst[0].luma.size()) {}
 
-    void align() override { aligned_ = put_onto_first(burst_); }
+    std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
     std::vector<Frame> burst() override { return burst_; }
     void blend(const MfnrSettings& settings) override { ko_qv_mfnr(burst_, settings, picture_); }
     void enhance(const UllV1Settings& settings) override { ko_qv_ull_v1_sce_stage(settings, picture_); }

@@ -48,7 +48,7 @@ class UllV1Ipu : public UllV1Composition {
         }
     }
 
-    void align() override;
+    std::vector<GlobalMotion> align() override;
     std::vector<Frame> burst() override { return burst_; }
     void blend(const MfnrSettings& settings) override;
     void enhance(const UllV1Settings& settings) override;
@@ -66,29 +66,31 @@ class UllV1Ipu : public UllV1Composition {
     const IpuMemory* picture_ = &unit_.composed;
 };
 
-void UllV1Ipu::align() {
+std::vector<GlobalMotion> UllV1Ipu::align() {
     const ZelSize size = burst_[0].luma.size();
     const Pyramid reference = reference_pyramid(burst_[0].luma);
     const int others = static_cast<int>(burst_.size()) - 1;
-    std::array<GlobalMotion, most_frames - 1> motions;
+    std::vector<GlobalMotion> motions(others);
     parallel_for(others, [&](int i) { motions[i] = ko_qv_global_me(reference, burst_[i + 1].luma); });
 
     std::vector<Frame> usable{burst_[0]};
     std::vector<uint32_t> moved;   // those that the unit has to warp, by the grids in this order
     for (int i = 0; i < others; ++i) {
-        const auto& [motion, exceeds_envelope] = motions[i];
+        auto& [motion, exceeds_envelope] = motions[i];
         const int32_t mode = ko_qv_isp_warp_mode(unit_.context->acceleration);
-        if (exceeds_envelope || !ko_qv_warp_calc_coordinates(unit_.grids[moved.size()], size, motion, mode))
-            continue;
+        exceeds_envelope =
+            exceeds_envelope || !ko_qv_warp_calc_coordinates(unit_.grids[moved.size()], size, motion, mode);
+        if (exceeds_envelope) continue;
         addresses_[usable.size()] = addresses_[i + 1];
         usable.push_back(burst_[i + 1]);
         if (!ko_qv_motion_matrix_is_identity(motion)) moved.push_back(addresses_[i + 1]);
     }
     burst_ = usable;
-    if (moved.empty()) return;
+    if (moved.empty()) return motions;
     fw_init_set_args_warping(programs().warping, size, {unit_.grids, moved.size()}, moved,
                              unit_.scratch.address());
     programs().warping.run();
+    return motions;
 }
 
 void UllV1Ipu::blend(const MfnrSettings& settings) {

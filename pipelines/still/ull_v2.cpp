@@ -44,7 +44,7 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     std::unique_ptr<UllComposition> composition = target_(frames, picture);
     {
         const StepTimer step("ImageRegistration", 1);
-        composition->align();
+        log_motions(tag, composition->align());
     }
     if (dumps) ko_qv_log_ko_frame("INPUT_WARPED", composition->burst());
     {

@@ -15,7 +15,8 @@ UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container);
 class UllComposition {
   public:
     virtual ~UllComposition() = default;
-    virtual void align() = 0;   // onto the first frame; those that moved too far take no further part
+    // Onto the first frame. Tells how the others moved; those that moved too far take no further part.
+    virtual std::vector<GlobalMotion> align() = 0;
     virtual void blend(const BlendSettings& settings) = 0;
     virtual void denoise_luma(const DenoiseLumaSettings& settings) = 0;
     virtual void denoise_chroma(const DenoiseChromaSettings& settings) = 0;

@@ -10,7 +10,7 @@ class UllCpu : public UllComposition {
           blended_(picture.luma.size()),
           variance_(blocks_of(picture.luma.size())) {}
 
-    void align() override { aligned_ = put_onto_first(burst_); }
+    std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
     void blend(const BlendSettings& settings) override {
         ::blend(burst_, settings, blended_, variance_);
         latest_ = blended_;

@@ -33,25 +33,30 @@ class UllOpencl : public UllComposition {
           aligned_(engines.aligned.of_size(engines.device, picture.luma.size())),
           blended_(engines.blended.of_size(engines.device, picture.luma.size())[0]) {}
 
-    void align() override {
+    std::vector<GlobalMotion> align() override {
         const Pyramid reference = reference_pyramid(host_frames_[0].luma);
-        GlobalMotion motions[2];
+        std::vector<GlobalMotion> motions(2);
         parallel_for(2, [&](int i) { motions[i] = ko_qv_global_me(reference, host_frames_[i + 1].luma); });
         for (int i = 0; i < 2; ++i) {
             usable_[i] = !motions[i].exceeds_envelope;
             if (usable_[i]) engines_.warp.run(frames_[i + 1], motions[i].motion, aligned_[i]);
         }
+        engines_.device.finish_if_timed();
+        return motions;
     }
     void blend(const BlendSettings& settings) override {
         variance_ = engines_.blend.run(frames_[0], aligned_, usable_, settings, blended_);
+        engines_.device.finish_if_timed();
         latest_ = {&blended_.luma, &blended_.chroma};
     }
     void denoise_luma(const DenoiseLumaSettings& settings) override {
         engines_.luma.run(blended_.luma, variance_, settings, picture_.luma);
+        engines_.device.finish_if_timed();
         latest_.luma = &picture_.luma;
     }
     void denoise_chroma(const DenoiseChromaSettings& settings) override {
         engines_.chroma.run(picture_.luma, blended_.chroma, variance_, settings, picture_.chroma);
+        engines_.device.finish_if_timed();
         latest_.chroma = &picture_.chroma;
     }
     void finish() override { picture_.luma.map(), picture_.chroma.map(); }

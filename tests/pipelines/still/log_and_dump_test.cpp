@@ -3,6 +3,7 @@
 #include "core/log.h"
 #include "pipelines/still/hdr_dump.h"
 #include "scenes/room.h"
+#include "scenes/scene.h"
 #include "tests/support/system_folder.h"
 
 namespace {
@@ -26,22 +27,32 @@ ko_qv_err hdr_without_gamma(ko_qv_context* context, const Burst& burst) {
 ko_qv_err hdr_with_long_gamma(ko_qv_context* context, const Burst& burst) {
     return compose_hdr(context, burst, std::vector<uint16_t>(1500, 7));
 }
-ko_qv_err ull(ko_qv_context* context, const Burst& burst) {
+ko_qv_err compose_ull(ko_qv_context* context, const Burst& burst, int target) {
     ko_qv_ull_runtime_config config{};
     config.gain_factor_1 = config.gain_factor_2 = 4;
     ko_qv_ull* ull;
-    ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_REFERENCE_V2);
+    ko_qv_ull_init(&ull, context, width, height, nullptr, target);
     const ko_qv_err status = ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
                                                burst.postviews.data(), 3, &config);
     ko_qv_ull_uninit(ull);
     return status;
 }
+ko_qv_err ull(ko_qv_context* context, const Burst& burst) {
+    return compose_ull(context, burst, KO_QV_TARGET_REFERENCE_V2);
+}
+ko_qv_err ull_v1(ko_qv_context* context, const Burst& burst) {
+    return compose_ull(context, burst, KO_QV_TARGET_CPU);
+}
+ko_qv_err ull_on_device(ko_qv_context* context, const Burst& burst) {
+    return compose_ull(context, burst, KO_QV_TARGET_GPU_V2);
+}
 
-// Everything in the folder: the log, then the dumps by name and size. Their time is left out.
+// Everything in the folder, by name and size, and all texts. The time in names is left out.
 std::string contents(const SystemFolder& folder) {
-    std::string text = folder.read("qv.log");
+    std::string text;
     for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
         std::string name = entry.path().filename();
+        if (entry.path().extension() == ".log") text += folder.read(name.c_str());
         if (const size_t time = name.find("20"); time != name.npos) name.erase(time, 15);
         text += "\n" + name + " " + std::to_string(entry.file_size()) + "\n";
     }
@@ -92,6 +103,49 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
             EXPECT_NE(found.find(text), found.npos) << c.configuration << text << "\nin\n" << found;
         for (const char* text : c.missing)
             EXPECT_EQ(found.find(text), found.npos) << c.configuration << text << "\nin\n" << found;
+    }
+}
+
+// The third frame moved too far.
+Burst shaken_burst() {
+    constexpr double shifts[] = {0, 4, 60};
+    const StillLife scene(width, height, 1);
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i)
+        render([&](double x, double y) { return scene(x, y, 80); },
+               {camera_motion(width, height, shifts[i], 0), sensor_noise(8), 7u + i}, burst.frames[i]);
+    return burst;
+}
+
+TEST(LogAndDump, TellHowFramesOfABurstMoved) {
+    const Burst burst = shaken_burst();
+    for (const auto compose : {ull, ull_v1, ull_on_device}) {
+        const SystemFolder folder("log_dest=0\ndump=4\n");
+        ko_qv_context* context;
+        ko_qv_init(&context, nullptr, nullptr, nullptr);
+        EXPECT_EQ(compose(context, burst), 0);
+        ko_qv_uninit(context);
+        const std::string found = contents(folder);
+        for (const char* text :
+             {"Warping skipped for 3. frame.\n", "motion_params[0] = {", "motion_params[1] = {"})
+            EXPECT_NE(found.find(text), found.npos) << text << "\nin\n" << found;
+        EXPECT_EQ(found.find("Warping skipped for 2."), found.npos) << found;
+    }
+}
+
+TEST(LogAndDump, StepsOnDevicesLastUntilTheirKernelsAreDone) {
+    const SystemFolder folder("log_dest=0\ntimestamp=on\nocl_kernel_profile=on\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    EXPECT_EQ(ull_on_device(context, shaken_burst()), 0);
+    ko_qv_uninit(context);
+    const std::string log = folder.read("qv.log");
+    size_t at = 0;
+    for (const char* text : {"(engines/registration/warp: ", " ImageRegistration (01)",
+                             "(engines/merge/blend: ", " WFB (02)", "(engines/enhance/denoise_luma: ",
+                             " SFNR-Y (03)", "(engines/enhance/denoise_chroma: ", " SFNR-UV (04)"}) {
+        at = log.find(text, at);
+        ASSERT_NE(at, log.npos) << text << "\nin\n" << log;
     }
 }
 

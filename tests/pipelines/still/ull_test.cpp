@@ -175,7 +175,7 @@ struct Broken : UllComposition {
     void pass(int step) const {
         if (step == broken_step_) throw std::bad_alloc();
     }
-    void align() override { pass(0), whole_->align(); }
+    std::vector<GlobalMotion> align() override { return pass(0), whole_->align(); }
     void blend(const BlendSettings& settings) override { pass(1), whole_->blend(settings); }
     void denoise_luma(const DenoiseLumaSettings& settings) override {
         whole_->denoise_luma(settings), pass(2);

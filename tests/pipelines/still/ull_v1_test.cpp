@@ -103,7 +103,7 @@ struct Broken : UllV1Composition {
     void pass(int step) const {
         if (step == broken_step_) throw std::bad_alloc();
     }
-    void align() override { pass(0), whole_->align(); }
+    std::vector<GlobalMotion> align() override { return pass(0), whole_->align(); }
     std::vector<Frame> burst() override { return whole_->burst(); }
     void blend(const MfnrSettings& settings) override { whole_->blend(settings), pass(1); }
     void enhance(const UllV1Settings& settings) override { whole_->enhance(settings), pass(2); }
