@@ -7,35 +7,45 @@
 
 #include "ko_qv.h"
 
-enum { unlimited = 1 << 30, side = 96 };
+enum { unlimited = 1 << 30, side = 96, samples = side * side * 3 / 2 };
 
-/* The library gets all its memory through these two. */
+/* The library gets all its memory through these three. */
 static atomic_int allocations_left = unlimited;
-static int may_allocate(void) { return atomic_fetch_sub(&allocations_left, 1) > 0; }
+/* A thread that oneTBB starts later can't do without memory either, and isn't refused any. */
+static _Thread_local int is_old;
+static int may_allocate(void) {
+    if (!is_old) is_old = atomic_load(&allocations_left) > unlimited / 2;
+    return !is_old || atomic_fetch_sub(&allocations_left, 1) > 0;
+}
 extern void* __libc_malloc(size_t size);
 KO_QV_API void* malloc(size_t size) { return may_allocate() ? __libc_malloc(size) : NULL; }
+extern void* __libc_memalign(size_t alignment, size_t size);
+KO_QV_API void* aligned_alloc(size_t alignment, size_t size) {
+    return may_allocate() ? __libc_memalign(alignment, size) : NULL;
+}
 static void* (*allocate_plane)(size_t size, size_t alignment);
 KO_QV_API void* scalable_aligned_malloc(size_t size, size_t alignment) {
     return may_allocate() ? allocate_plane(size, alignment) : NULL;
 }
 
-typedef uint8_t Pixels[side * side * 3 / 2];
-static Pixels pixels[5], untouched; /* three exposures, what is composed of them, and its postview */
+typedef uint8_t Pixels[2 * samples]; /* Video has 16 bits. */
+static Pixels pixels[5], untouched;  /* three exposures, what is composed of them, and its postview */
 static ko_frame frames[5];
+static uint16_t video[2][samples];
 
 /* Each returns the status of the composition, or of what prevented it. */
-static ko_qv_err compose_hdr(ko_qv_context* context) {
+typedef ko_qv_err Compose(ko_qv_context* context, int32_t target, const uint32_t* ignored);
+static ko_qv_err compose_hdr(ko_qv_context* context, int32_t target, const uint32_t* unused) {
     const ko_qv_hdr_runtime_config config = {0};
     ko_qv_hdr* hdr;
-    ko_qv_err status = ko_qv_hdr_init(&hdr, context, side, side, NULL, KO_QV_TARGET_CPU);
+    ko_qv_err status = ko_qv_hdr_init(&hdr, context, side, side, NULL, target);
+    (void)unused;
     if (status) return status;
     status = ko_qv_hdr_compose(hdr, &frames[3], &frames[4], frames, frames, 3, &config);
     ko_qv_hdr_uninit(hdr);
     return status;
 }
-static ko_qv_err compose_ull(ko_qv_context* context, int32_t target) {
-    /* Version 1 takes the frames as aligned, and uses all of them. */
-    const uint32_t ignored[3] = {0};
+static ko_qv_err compose_ull(ko_qv_context* context, int32_t target, const uint32_t* ignored) {
     const ko_qv_ull_runtime_config config = {
         .gain_factor_1 = 32, .gain_factor_2 = 1, .ignore_frames = ignored};
     ko_qv_ull* ull;
@@ -45,65 +55,89 @@ static ko_qv_err compose_ull(ko_qv_context* context, int32_t target) {
     ko_qv_ull_uninit(ull);
     return status;
 }
-static ko_qv_err compose_ull_v1(ko_qv_context* context) { return compose_ull(context, KO_QV_TARGET_CPU); }
-static ko_qv_err compose_ull_v2(ko_qv_context* context) {
-    return compose_ull(context, KO_QV_TARGET_REFERENCE_V2);
+static ko_qv_err compose_video(ko_qv_context* context, int32_t target, const uint32_t* unused) {
+    const ko_frame pair[] = {{video[0], 0, side, side, ko_frame_format_nv12_16, 2 * side, 0},
+                             {video[1], 0, side, side, ko_frame_format_nv12_16, 2 * side, 0}};
+    ko_frame out = {pixels[3], 0, side, side, ko_frame_format_yuv420_16, 2 * side, 0};
+    ko_qv_vhdr* vhdr;
+    ko_qv_err status = ko_qv_vhdr_v2_init(&vhdr, context, side, side, NULL, target);
+    (void)unused;
+    if (status) return status;
+    status = ko_qv_vhdr_v2_compose(vhdr, &out, pair, NULL);
+    ko_qv_vhdr_v2_uninit(vhdr);
+    return status;
 }
+
+static const uint32_t none[3]; /* All frames are used, and lie on top of each other. */
+static const struct Pipeline {
+    const char* name;
+    Compose* compose;
+    int32_t target;
+    const uint32_t* ignored;
+    ko_qv_err fallback; /* the status when frame `reference` stands in for the picture, */
+    int reference;      /* or when the output is of no use: -1 */
+} pipelines[] = {
+    {"HDR", compose_hdr, KO_QV_TARGET_CPU, NULL, KO_QV_ERR_GENERAL, 1},
+    {"HDR in whole numbers", compose_hdr, KO_QV_TARGET_REFERENCE, NULL, KO_QV_ERR_GENERAL, 1},
+    {"Low light 1", compose_ull, KO_QV_TARGET_CPU, NULL, KO_QV_ERR_NOMEMORY, 0},
+    {"Low light 1, aligned", compose_ull, KO_QV_TARGET_CPU, none, KO_QV_ERR_NOMEMORY, 0},
+    {"Low light 2", compose_ull, KO_QV_TARGET_REFERENCE_V2, NULL, KO_QV_ERR_NOMEMORY, 0},
+    {"Video HDR", compose_video, KO_QV_TARGET_REFERENCE, NULL, KO_QV_ERR_NOMEMORY, -1},
+};
 
 static void receive(const char* line, void* unused) { (void)line, (void)unused; }
 
-static ko_qv_err compose(ko_qv_err (*compose_with)(ko_qv_context*)) {
-    static ko_qv_env env;
+static ko_qv_err compose(const struct Pipeline* pipeline) {
+    static ko_qv_env envs[2];
+    static int turn;
+    ko_qv_env* const env = &envs[turn ^= 1];
     ko_qv_context* context;
     ko_qv_err status = KO_QV_ERR_NOMEMORY;
     memset(pixels[3], 0, sizeof(Pixels));
-    env = (ko_qv_env){receive, receive, receive};
-    ko_qv_init(&context, NULL, &env, NULL);
+    *env = (ko_qv_env){receive, receive, receive};
+    ko_qv_init(&context, NULL, env, NULL);
     if (context) {
-        status = compose_with(context);
+        status = pipeline->compose(context, pipeline->target, pipeline->ignored);
         ko_qv_uninit(context);
     }
-    memset(&env, 0xFF, sizeof env); /* nothing may log any more */
+    memset(env, 0xFF, sizeof *env); /* nothing may log any more */
     return status;
 }
 
 static int shows(const Pixels expected) { return !memcmp(pixels[3], expected, sizeof(Pixels)); }
+static int keeps_promise(const struct Pipeline* pipeline, ko_qv_err status, const Pixels right) {
+    if (!status) return shows(right);
+    if (status == pipeline->fallback && (pipeline->reference < 0 || shows(pixels[pipeline->reference])))
+        return 1;
+    return status == KO_QV_ERR_NOMEMORY && shows(untouched);
+}
 
 int main(void) {
-    const struct {
-        const char* name;
-        ko_qv_err (*compose)(ko_qv_context*);
-        ko_qv_err fallback; /* the status when frame `reference` stands in for the picture */
-        int reference;
-    } pipelines[] = {{"HDR", compose_hdr, KO_QV_ERR_GENERAL, 1},
-                     {"Low light 1", compose_ull_v1, KO_QV_ERR_NOMEMORY, 0},
-                     {"Low light 2", compose_ull_v2, KO_QV_ERR_NOMEMORY, 0}};
-
     *(void**)&allocate_plane = dlsym(RTLD_NEXT, "scalable_aligned_malloc");
     for (int i = 0; i < 5; ++i) {
         frames[i] = (ko_frame){pixels[i], 0, side, side, ko_frame_format_nv12, side, 0};
-        for (int at = 0; at < (int)sizeof(Pixels); ++at) {
-            const int x = at % side, y = at / side;
-            pixels[i][at] = y < side ? (x * y / side + (x / 4 ^ y / 4) % 8 * 4) * (i + 1) / 2 : 128;
+        for (int at = 0; at < samples; ++at) {
+            const int x = at % side, y = at / side, light = x * y / side + (x / 4 ^ y / 4) % 8 * 4;
+            pixels[i][at] = y < side ? light * (i + 1) / 2 : 128;
+            if (i < 2) video[i][at] = y < side ? light << (6 + 2 * i) : 32768;
         }
     }
-    for (int i = 0; i < 3; ++i) {
+    for (size_t i = 0; i < sizeof pipelines / sizeof *pipelines; ++i) {
+        const struct Pipeline* const pipeline = &pipelines[i];
         Pixels right;
         int count = 0, left = 0;
         /* The first picture starts the threads of oneTBB, which can't do without memory. */
-        const ko_qv_err first = compose(pipelines[i].compose);
+        const ko_qv_err first = compose(pipeline);
         memcpy(right, pixels[3], sizeof right);
         for (; !first && left <= 0; ++count) {
             atomic_store(&allocations_left, count);
-            const ko_qv_err status = compose(pipelines[i].compose);
+            const ko_qv_err status = compose(pipeline);
             left = atomic_exchange(&allocations_left, unlimited);
-            const int is_fallback = status == pipelines[i].fallback && shows(pixels[pipelines[i].reference]),
-                      is_refusal = status == KO_QV_ERR_NOMEMORY && shows(untouched);
-            if (status ? !is_fallback && !is_refusal : !shows(right)) break;
-            if (count % 8 == 0 && (compose(pipelines[i].compose) || !shows(right))) break;
+            if (!keeps_promise(pipeline, status, right)) break;
+            if (count % 8 == 0 && (compose(pipeline) || !shows(right))) break;
         }
         if (left > 0) continue;
-        fprintf(stderr, "%s goes wrong after %d allocations.\n", pipelines[i].name, count);
+        fprintf(stderr, "%s goes wrong after %d allocations.\n", pipeline->name, count);
         return 1;
     }
     return 0;
