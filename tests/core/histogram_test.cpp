@@ -20,7 +20,7 @@ TEST(Histogram, DistributionsEndAtTheTop) {
 
 TEST(Histogram, TailsLoseEquallyManySamples) {
     Histogram a{}, b{};
-    a[0] = 4, a[3] = 4, a[100] = 10, a[254] = 2;
+    a[0] = 4, a[3] = 4, a[100] = 10, a[250] = 1, a[254] = 2;
     b[5] = 10, b[90] = 9, b[255] = 1;
     ko_qv_histogram_clip_tails(a, b, 2, 250);   // 4 dark samples in a, 2 bright ones
     EXPECT_EQ(a[0], 0);

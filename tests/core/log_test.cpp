@@ -42,7 +42,7 @@ TEST_F(Log, LinesCarryWhatTheConfigurationAsksFor) {
 TEST_F(Log, FilesGoWhereTheConfigurationSays) {
     const SystemFolder folder;
     std::ofstream(folder.path() / "qv.cfg")
-        << "log_dest=0\nfilename=" << (folder.path() / "own.log").string() << "\n";
+        << "log_dest=0\nfilename=" << (folder.path() / "own.log").string() << "\r\n";
     ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(nullptr).log));
     LOG_ERROR("TAG", "here");
     EXPECT_EQ(folder.read("own.log"), "[E][TAG::] here\n");

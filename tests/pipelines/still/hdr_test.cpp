@@ -122,14 +122,16 @@ TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
 }
 
 TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
-    const Burst far = shifted_bracket(120, 3);
-    Burst replaced = shifted_bracket(120, 3);
-    replaced.frames[0] = replaced.frames[1];
-    replaced.postviews[0] = replaced.postviews[1];
-    ASSERT_EQ(compose(far), 0);
-    ASSERT_EQ(compose(replaced), 0);
-    EXPECT_TRUE(same_samples(*far.out, *replaced.out));
-    EXPECT_TRUE(same_samples(*far.out_postview, *replaced.out_postview));
+    for (const double dark : {28, 120}) {   // found, but beyond what is warped; and not found
+        const Burst far = shifted_bracket(dark, 3);
+        Burst replaced = shifted_bracket(dark, 3);
+        replaced.frames[0] = replaced.frames[1];
+        replaced.postviews[0] = replaced.postviews[1];
+        ASSERT_EQ(compose(far), 0);
+        ASSERT_EQ(compose(replaced), 0);
+        EXPECT_TRUE(same_samples(*far.out, *replaced.out)) << dark;
+        EXPECT_TRUE(same_samples(*far.out_postview, *replaced.out_postview)) << dark;
+    }
 
     const Burst both = shifted_bracket(120, -120);
     ASSERT_EQ(compose(both), KO_QV_ERR_GENERAL);
@@ -338,6 +340,17 @@ TEST_F(Hdr, PackedPostviewsAreConverted) {
              2 * p.width,
              0};
     }
+    ASSERT_EQ(compose(burst), 0);
+    EXPECT_TRUE(same_samples(*burst.out, expected));
+}
+
+TEST_F(Hdr, ShortGammaTablesAreNotRead) {
+    const Burst burst = shifted_bracket(4, -5);
+    config = {};
+    ASSERT_EQ(compose(burst), 0);
+    const std::vector<uint8_t> expected = pixels(*burst.out);
+    const std::vector<uint16_t> black(1023);
+    config = {black.data(), {}, 1023};
     ASSERT_EQ(compose(burst), 0);
     EXPECT_TRUE(same_samples(*burst.out, expected));
 }
