@@ -1,6 +1,5 @@
 #include "engines/registration/warp_ref.h"
 
-#include "core/border.h"
 #include "core/convert.h"
 #include "core/tiles.h"
 #include "engines/registration/warp_gdc.h"
@@ -30,23 +29,6 @@ void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode,
     convert(warped, dst);
 }
 
-static void warp_and_repair(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
-                            Nv12<uint8_t> dst) {
-    const ZelSize size = frame.luma.size();
-    const auto [across, down] = ko_qv_warp_envelope_size(size).margin;
-    const Image<uint8_t> source(size), mask(size);
-    copy(frame.luma, source);
-    ko_qv_preproc_frame_border(source, across, down);
-    parallel_for(size.height, [&](int y) { std::fill_n(dst.luma.row(y), size.width, 0); });
-    ko_qv_warp_plane_parallel(source, motion, dst.luma);
-    View<uint8_t> colours = dst;
-    colours.planes[0] = {};
-    ko_qv_warp_host(frame, motion, colours);
-    ko_qv_border_create_mask(dst.luma, mask, across, down);
-    ko_qv_border_process(dst, Frame{source, frame.chroma}, mask,
-                         {grid.top_border, grid.bottom_border, grid.left_border, grid.right_border}, 8);
-}
-
 void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
                     const ko_qv_acceleration_api* unit, Nv12<uint8_t> dst) {
     if (ko_qv_motion_matrix_is_identity(motion))
@@ -54,5 +36,5 @@ void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_d
     else if (unit)
         warp_blocks(frame, grid, ko_qv_isp_warp_mode(unit), dst);
     else
-        warp_and_repair(frame, motion, grid, dst);
+        ko_qv_warp_host(frame, motion, dst);
 }

@@ -3,10 +3,8 @@
 #include "core/image.h"
 #include "engines/registration/warp_descr.h"
 
-// To other memory, by a grid that ko_qv_warp_calc_coordinates accepted.
-//
-// With a unit, as that does it: in blocks, and the frame repeats its edges. Without one by the exact motion,
-// and the frame itself shows along the edges, unaligned, where the motion leads beyond them.
+// To other memory, by a grid that ko_qv_warp_calc_coordinates accepted: with a unit in blocks, as that does
+// it, without one by the exact motion. What the frame doesn't show repeats its edges.
 void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
                     const ko_qv_acceleration_api* unit, Nv12<uint8_t> dst);
 
