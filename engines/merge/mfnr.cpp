@@ -1,7 +1,6 @@
 #include "engines/merge/mfnr.h"
 
 #include <cmath>
-#include <numeric>
 #include <vector>
 
 #include "core/box.h"
@@ -20,30 +19,34 @@ constexpr int one = 8192;               // a weight of 1
 constexpr int only_blend = 128;         // in ghost maps, where 0 stands for the first frame alone
 using Blocks = Plane<const uint16_t>;   // a sample for each 8x8 pixels
 
-// Adds the mean squared difference of each block in a row, with one more pixel above and to the left. In
-// colours, two samples lie together, and their squares add up. Samples may lack half a level. `columns` is
-// memory for a row of whole blocks and `together` more.
+// Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its
+// mean squared difference, noise included, as the settings expect. So that the colours' noise doesn't count
+// as motion, too, their differences are averaged before they are squared. Samples may lack half a level.
+// `columns` is memory for a row of whole blocks and `together` more, the samples that lie together.
 template <int together> VECTOR_CODE void add_difference(Plane<const uint8_t> reference,
                                                         Plane<const uint8_t> frame, int row, int lacking,
                                                         int* columns, std::span<double> differences) {
-    constexpr int side = blend_block / together;
+    constexpr int side = blend_block / together, samples = (side + 1) * (side + 1);
     const size_t count = differences.size() * blend_block + together;
-    std::fill_n(columns, count, 0);   // in quarters
+    std::fill_n(columns, count, 0);
     int* const column = columns + together;
     for (int y = row * side - 1; y < (row + 1) * side; ++y) {
         const uint8_t *const a = reference.nearest_row(y), *const b = frame.nearest_row(y);
         for (int x = 0; x < frame.width; ++x) {
             const int16_t halves = 2 * (a[x] - b[x]) - lacking;
-            column[x] += std::min(halves * halves, 4 * INT16_MAX);   // no sample decides alone
+            // No sample of luma decides alone.
+            column[x] += together == 1 ? std::min(halves * halves, 4 * INT16_MAX) : halves;
         }
     }
     std::copy_n(column, together, columns);
     for (size_t x = frame.width + together; x < count; ++x) columns[x] = columns[x - together];
-    for (size_t i = 0; i < differences.size(); ++i) {
-        const int* const first = &columns[i * blend_block];
-        differences[i] +=
-            std::accumulate(first, first + blend_block + together, 0) / (4.0 * (side + 1) * (side + 1));
-    }
+    for (size_t i = 0; i < differences.size(); ++i)
+        for (int k = 0; k < together; ++k) {
+            int sum = 0;
+            for (int x = 0; x <= side; ++x) sum += columns[i * blend_block + x * together + k];
+            const double squares = together == 1 ? sum : 1.0 * sum * sum / samples;
+            differences[i] += squares / (4 * samples);
+        }
 }
 
 // The share of each frame in each block

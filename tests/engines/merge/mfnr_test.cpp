@@ -56,24 +56,25 @@ Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
     const double strictness =
         std::min(std::floor(8192 * 60 / std::ceil(2 * s.noise_sigma * s.noise_sigma)), 32768.0);
 
-    const auto difference = [&](size_t i, Plane<const uint8_t> Frame::*plane, int together, int column,
-                                int row) {
+    // The mean of a channel's differences in a block, or of their squares
+    const auto difference = [&](size_t i, int channel, int power, int column, int row) {
+        const int together = channel ? 2 : 1, side = 8 / together;
+        const auto plane = channel ? &Frame::chroma : &Frame::luma;
         const Plane<const uint8_t> first = frames[0].*plane, other = frames[i].*plane;
-        const int side = 8 / together;
         double sum = 0;
         for (int y = row * side - 1; y < (row + 1) * side; ++y)
-            for (int x = column * side - 1; x < (column + 1) * side; ++x)
-                for (int k = 0; k < together; ++k) {
-                    const int at = std::clamp(x, 0, first.width / together - 1) * together + k;
-                    const double d = first.nearest_row(y)[at] - other.nearest_row(y)[at] - lacking(i);
-                    sum += std::min(d * d, 32767.0);
-                }
+            for (int x = column * side - 1; x < (column + 1) * side; ++x) {
+                const int at = std::clamp(x, 0, first.width / together - 1) * together + channel / 2;
+                const double d = first.nearest_row(y)[at] - other.nearest_row(y)[at] - lacking(i);
+                sum += std::min(std::pow(d, power), 32767.0);
+            }
         return sum / ((side + 1) * (side + 1));
     };
     std::vector<Floats> weights{blocks([](int, int) { return 8192; })};
     for (size_t i = 1; i < frames.size(); ++i)
         weights.push_back(blocks([&](int x, int y) {
-            const double d = difference(i, &Frame::luma, 1, x, y) + difference(i, &Frame::chroma, 2, x, y);
+            const double d = difference(i, 0, 2, x, y) + std::pow(difference(i, 1, 1, x, y), 2) +
+                             std::pow(difference(i, 2, 1, x, y), 2);
             return std::round(8192 * std::exp(-std::nearbyint(d * strictness / 8192)));
         }));
     const Floats sums = blocks([&](int x, int y) {
@@ -147,6 +148,31 @@ TEST(Mfnr, EqualFramesStayAsTheyAre) {
     for (size_t count = 1; count <= 8; ++count) {
         ko_qv_mfnr(std::vector<Frame>(count, picture), at_gain_32, out);
         EXPECT_TRUE(same_samples(out, picture)) << count;
+    }
+}
+
+TEST(Mfnr, EveryFrameTakesNoiseAway) {
+    constexpr ZelSize size{640, 480};
+    const struct {
+        float gain;
+        double noise_sigma;   // of the default tuning
+    } cases[] = {{32, 73.6}, {64, 93.9}};
+    for (const auto& [gain, noise_sigma] : cases) {
+        std::vector<Nv12Image> images;
+        for (int i = 0; i < 8; ++i)
+            images.push_back(rendered(size, {identity, sensor_noise(gain), 1u + i}, [](double, double) {
+                return Rgb{0.5f, 0.5f, 0.5f};
+            }));
+        const MfnrSettings settings{.noise_sigma = noise_sigma, .ghost_ratio = 1.398, .are_warped = false};
+        const Nv12Image out(size);
+        for (int count = 2; count <= 8; ++count) {
+            ko_qv_mfnr(std::vector<Frame>(images.begin(), images.begin() + count), settings, out);
+            double squares = 0;
+            for (int y = 0; y < size.height; ++y)
+                for (int x = 0; x < size.width; ++x) squares += std::pow(out.luma->row(y)[x] - 127.5, 2);
+            const double left = std::sqrt(squares / size.width / size.height) / (255 * sensor_noise(gain));
+            EXPECT_LT(left, 1.1 / std::sqrt(count)) << "gain " << gain << ", frames " << count;
+        }
     }
 }
 
