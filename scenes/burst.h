@@ -2,9 +2,18 @@
 #pragma once
 #include <cmath>
 #include <memory>
+#include <new>
 #include <vector>
 
 #include "include/ko_qv.h"
+
+using OwnedFrame = std::unique_ptr<ko_frame, void (*)(ko_frame*)>;
+inline OwnedFrame new_frame(int width, int height, ko_frame_format format) {
+    const ko_qv_library& library = *GetQvLibrary();
+    OwnedFrame frame(library.alloc_frame(width, height, format), library.free_frame);
+    if (!frame) throw std::bad_alloc();
+    return frame;
+}
 
 // Owns NV12 frames; the records may be changed at will.
 class Burst {
@@ -18,11 +27,9 @@ class Burst {
     }
 
   private:
-    using Frame = std::unique_ptr<ko_frame, void (*)(ko_frame*)>;
-    std::vector<Frame> owned_;
+    std::vector<OwnedFrame> owned_;
     ko_frame* add(int width, int height) {
-        const ko_qv_library& library = *GetQvLibrary();
-        owned_.emplace_back(library.alloc_frame(width, height, ko_frame_format_nv12), library.free_frame);
+        owned_.push_back(new_frame(width, height, ko_frame_format_nv12));
         ko_frame* const frame = owned_.back().get();
         std::fill_n(static_cast<uint8_t*>(frame->data), frame->size, 0x55);
         return frame;

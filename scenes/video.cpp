@@ -6,8 +6,7 @@ static const uint16_t* row_of(const ko_frame& frame, int64_t first_byte) {
 
 VideoPair::VideoPair(int width, int height) {
     const auto add = [&](ko_frame_format format) {
-        const ko_qv_library& library = *GetQvLibrary();
-        owned_.emplace_back(library.alloc_frame(width, height, format), library.free_frame);
+        owned_.push_back(new_frame(width, height, format));
         return *owned_.back();
     };
     for (ko_frame& frame : frames) frame = add(ko_frame_format_nv12_16);

@@ -9,7 +9,7 @@ struct VideoPair {
     ko_frame out;
 
   private:
-    std::vector<std::unique_ptr<ko_frame, void (*)(ko_frame*)>> owned_;
+    std::vector<OwnedFrame> owned_;
 };
 
 // In the long exposure, 1 is white. The short one has less of the light by `ratio`, and moved. Between them,

@@ -55,7 +55,7 @@ int compose_hdr(const Options& o) {
                                      {"ipu", KO_QV_TARGET_IPU},
                                      {"gpu", KO_QV_TARGET_GPU},
                                      {"ref", KO_QV_TARGET_REFERENCE}});
-    const auto container = o.tuning.empty() ? std::vector<uint8_t>() : read_file(o.tuning);
+    const std::vector<uint8_t> container = tuning_of(o);
     const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
     ko_qv_hdr* hdr;
     ko_qv_err status =

@@ -66,11 +66,8 @@ int compose_ull(const Options& options) {
                                      {"ipu", KO_QV_TARGET_IPU},
                                      {"gpu", KO_QV_TARGET_GPU_V2}});
     const bool is_version_1 = target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU;
-    std::vector<uint8_t> tuning;   // version 1 has its own
-    if (!o.tuning.empty())
-        tuning = read_file(o.tuning);
-    else if (!is_version_1)
-        tuning = default_tuning(128);
+    std::vector<uint8_t> tuning = tuning_of(o);
+    if (o.tuning.empty() && !is_version_1) tuning = default_tuning(128);   // version 1 has its own
     Ull ull(session, burst, tuning, target, o.gain);
     const ko_qv_err status = timed(o, [&] { return ull.compose(); });
     write_pictures(o, status, *burst.out, burst.frames[0]);

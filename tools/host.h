@@ -1,6 +1,8 @@
 // What the modes of qv_compose share.
 #pragma once
+#include <algorithm>
 #include <functional>
+#include <numeric>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -23,6 +25,7 @@ struct Options {
 inline const ko_qv_library& library = *GetQvLibrary();
 
 bool is_possible(int width, int height);
+// A burst in its order, exposures from dark to bright
 template <class Picture>
 std::vector<Picture> read_pictures(const Options& options, Picture (*read)(const std::string& path)) {
     std::vector<Picture> pictures;
@@ -33,11 +36,15 @@ std::vector<Picture> read_pictures(const Options& options, Picture (*read)(const
     }
     if (!is_possible(pictures[0].width, pictures[0].height))
         fail("Pictures have 16 to 16384 pixels in each direction.");
+    const auto brightness = [](const Picture& picture) {
+        return std::accumulate(picture.rgb.begin(), picture.rgb.end(), uint64_t{0});
+    };
+    if (options.mode != "ull") std::ranges::stable_sort(pictures, {}, brightness);
     return pictures;
 }
-Burst frames_of(const Options& options);                // the pictures
-Homography shaken(const Options& options, int frame);   // of the made-up scene
-std::vector<uint8_t> read_file(const std::string& path);
+Burst frames_of(const Options& options);                  // the pictures
+Homography shaken(const Options& options, int frame);     // of the made-up scene
+std::vector<uint8_t> tuning_of(const Options& options);   // the container of --tuning, or nothing
 
 struct Session {
     SoftIpu ipu;   // for --target ipu

@@ -3,6 +3,7 @@
 #include <png.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <stdexcept>
 
 template <class Picture> static Picture read_as(int format, const std::string& path) {
@@ -36,8 +37,10 @@ void write_png(const std::string& path, const RgbPicture& picture) {
     png.height = picture.height;
     png.format = PNG_FORMAT_RGB;
     png.flags = PNG_IMAGE_FLAG_FAST;
-    if (!png_image_write_to_file(&png, path.c_str(), 0, picture.rgb.data(), 0, nullptr))
+    const std::string unfinished = path + ".part";   // no half picture ever stands at its place
+    if (!png_image_write_to_file(&png, unfinished.c_str(), 0, picture.rgb.data(), 0, nullptr))
         throw std::runtime_error(path + " can't be written: " + png.message);
+    std::filesystem::rename(unfinished, path);
 }
 
 static uint8_t byte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)); }

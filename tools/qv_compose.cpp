@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "core/tuning.h"
 #include "host.h"
 #include "picture.h"
 
@@ -16,7 +17,7 @@ static const char help[] =
     "qv_compose ull [options] [PICTURE.png ...]\n"
     "    A burst of 1 to 10 noisy frames becomes one clean frame.\n"
     "qv_compose hdr [options] [DARK.png MIDDLE.png BRIGHT.png]\n"
-    "    Three exposures become one HDR picture.\n"
+    "    Three exposures, in any order, become one HDR picture.\n"
     "qv_compose vhdr [options] [SHORT.png LONG.png]\n"
     "    A pair of a video HDR stream becomes one frame. Files of 16 bits are linear.\n"
     "\n"
@@ -32,9 +33,10 @@ static const char help[] =
     "  --shake 0                  how many pixels the camera moves between frames\n"
     "  --ratio 4                  of the long exposure to the short one (vhdr)\n"
     "  --seed 1                   another number, another scene\n"
-    "  --tuning FILE              a QVF container, in place of the built-in tuning\n"
+    "  --tuning FILE              a QVF container, in place of the built-in tuning (ull, hdr)\n"
     "  --repeat 1                 composes as often and prints the first and the median time\n"
-    "  --out DIR                  writes composed.png, reference.png and, of a made-up burst, truth.png\n";
+    "  --out DIR                  writes composed.png, truth.png of a made-up burst, and reference.png:\n"
+    "                             the first frame (ull), the middle exposure (hdr) or the long one (vhdr)\n";
 
 template <class Number>
 Number number(const std::string& name, const std::string& text, Number least, Number most) {
@@ -88,9 +90,14 @@ static Options parse(std::vector<std::string> words) {
                             !is_possible(o.width, o.height))
             fail("--size takes a width and a height from 16 to 16384, as 1920x1080.");
     }
+    if (o.out.empty()) return o;
     std::error_code wrong;
-    if (!o.out.empty()) std::filesystem::create_directories(o.out, wrong);
+    std::filesystem::create_directories(o.out, wrong);
     if (wrong) fail("The folder " + o.out + " can't be made: " + wrong.message() + ".");
+    for (const char* name : {"/composed.png", "/reference.png"})
+        for (const std::string& picture : o.pictures)
+            if (std::filesystem::equivalent(picture, o.out + name, wrong))
+                fail(picture + " would be overwritten: --out needs another folder.");
     return o;
 }
 
@@ -119,16 +126,25 @@ Session::Session() : env{nullptr, log_line, nullptr} {
     library.load_extensions(context);
 }
 
-std::vector<uint8_t> read_file(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file || std::filesystem::is_directory(path)) fail(path + " can't be read.");
-    return {std::istreambuf_iterator<char>(file), {}};
+std::vector<uint8_t> tuning_of(const Options& o) {
+    if (o.tuning.empty()) return {};
+    std::ifstream file(o.tuning, std::ios::binary);
+    if (!file || std::filesystem::is_directory(o.tuning)) fail(o.tuning + " can't be read.");
+    const std::vector<uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
+    const ko_qv_binary_data container{bytes.data(), uint32_t(bytes.size())};
+    const uint16_t record = o.mode == "ull" ? ull_tuning_record : hdr_tuning_record;
+    if (ko_qv_parse_qvf_record(&container, record).empty())   // the library would do without
+        fail(o.tuning + " holds no tuning for " + o.mode + ".");
+    return bytes;
 }
 
 int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places) {
-    for (const auto& [name, target] : places)
+    std::string names;
+    for (const auto& [name, target] : places) {
         if (options.target.empty() || options.target == name) return target;
-    fail("--target takes cpu, ipu, gpu or ref.");
+        names += std::string(" ") + name;
+    }
+    fail("--target takes one of these for " + options.mode + ":" + names);
 }
 
 ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
@@ -167,6 +183,9 @@ static int run(const std::vector<std::string>& words) {
         return options.mode == "ull"   ? compose_ull(options)
                : options.mode == "hdr" ? compose_hdr(options)
                                        : compose_vhdr(options);
+    } catch (const std::bad_alloc&) {
+        fputs("qv_compose: There is too little memory.\n", stderr);
+        return 2;
     } catch (const std::exception& error) {
         fprintf(stderr, "qv_compose: %s\n", error.what());
         return 2;

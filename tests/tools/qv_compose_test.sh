@@ -5,6 +5,7 @@ folder=$(mktemp -d)
 trap 'rm -r "$folder"' EXIT
 expect() { "${@:2}" || { echo "failed: $1"; exit 1; }; }
 fails() { ! "$@" 2> "$folder/errors"; }
+says() { fails "${@:2}" > /dev/null && grep -q "$1" "$folder/errors"; }   # a call that fails, and why
 
 "$1" ull --size 64x48 --out "$folder/made" > /dev/null
 expect 'a made-up burst gives a picture' test -s "$folder/made/composed.png"
@@ -14,3 +15,23 @@ expect 'a refused burst gives no picture' test -z "$(ls "$folder/refused")"
 for call in --help 'ull --size 64x48'; do
   expect "output that can't be written fails: $call" fails "$1" $call > /dev/full
 done
+
+# A dark, a middle and a bright picture
+"$1" hdr --size 160x120 --out "$folder/hdr" > /dev/null
+"$1" ull --size 160x120 --out "$folder/ull" > /dev/null
+tool=$(realpath "$1") && cd "$folder" && set -- "$tool"
+"$1" hdr --out in_order ull/truth.png hdr/reference.png hdr/composed.png > /dev/null
+"$1" hdr --out mixed hdr/composed.png ull/truth.png hdr/reference.png > /dev/null
+expect 'exposures come in any order' diff -r in_order mixed
+expect 'no picture is written over an exposure' \
+  says 'would be overwritten' "$1" hdr --out hdr/../ull/../hdr ull/truth.png hdr/reference.png hdr/composed.png
+
+little_room() { (ulimit "$1" "$2"; exec "${@:3}"); }
+cp made/composed.png before.png
+expect 'a process that ends while it writes' fails little_room -f 1 "$1" ull --size 64x48 --seed 2 --out made
+expect 'leaves the picture that was there' cmp before.png made/composed.png
+if little_room -v 1000000 "$1" --help > /dev/null 2>&1; then   # else the sanitizers need more to begin with
+  expect 'too little memory is told' says 'too little memory' little_room -v 1000000 "$1" ull --size 8000x8000 --frames 10
+fi
+expect "a tuning file that isn't one is refused" says 'no tuning' "$1" hdr --tuning before.png
+expect 'targets are named' says 'vhdr: ref gpu' "$1" vhdr --target ipu
