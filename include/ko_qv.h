@@ -15,7 +15,7 @@
  * to 8 bytes a pixel more than after the first, with small pictures up to 18.
  *
  * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
- * time, several handles by several threads. */
+ * time, several handles by several threads. Whatever an uninit function returns, the handle is gone. */
 #ifndef KO_QV_H
 #define KO_QV_H
 
@@ -40,8 +40,9 @@ enum {
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
 };
 
-/* Where a pipeline composes. GPU targets take any OpenCL device. The reference of HDR computes as the
- * image-processing unit does; pictures of both have at most 8064 columns. */
+/* Where a pipeline composes. GPU targets take any OpenCL device. Once a process has used one, they no longer
+ * work in its children (fork). The reference of HDR computes as the image-processing unit does; pictures of
+ * both have at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */
@@ -134,10 +135,11 @@ typedef struct ko_qv_memory_callbacks {
     void (*free)(void* host, void* block, uint32_t size);
 } ko_qv_memory_callbacks;
 
-/* The image-processing unit (IPU), for KO_QV_TARGET_IPU. Of its functions, load_firmware, unload_firmware,
- * start_firmware, set_extension_enable and those that wait return a negative number on failure, the others
- * anything but 0; open_firmware returns null. A started program works until the function that waits for it
- * returns. */
+/* The image-processing unit (IPU), for KO_QV_TARGET_IPU. Of its functions, load_firmware, start_firmware,
+ * set_extension_enable and those that wait return a negative number on failure, the others anything but 0;
+ * unload_firmware does as the function that loaded the program, and open_firmware returns null. A started
+ * program works until the function that waits for it returns. When several pipelines compose, several threads
+ * call these functions at once. */
 typedef struct ko_qv_acceleration_api {
     void* host_handle; /* first argument of all functions but open_firmware */
     void* (*open_firmware)(const char* name, uint32_t* size);
@@ -217,10 +219,11 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
  * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out.
  *
  * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
- * frames as far as they agree and always enhances contrast and detail. It uses the first 8 frames, on the IPU
- * the first 3, and its output may be the first frame. The IPU needs load_extensions below. Version 2,
- * KO_QV_TARGET_REFERENCE_V2 and KO_QV_TARGET_GPU_V2, also removes noise within the picture, and shows more of
- * the first frame the lower the gain. The GPU takes bursts of 3 frames alone. */
+ * frames as far as they agree and always enhances detail, and contrast where more than one frame could be
+ * used. It uses the first 8 frames, on the IPU the first 3, and its output may be the first frame. The IPU
+ * needs load_extensions below. Version 2, KO_QV_TARGET_REFERENCE_V2 on the processor and KO_QV_TARGET_GPU_V2,
+ * also removes noise within the picture, and shows more of the first frame the lower the gain. The GPU takes
+ * bursts of 3 frames alone. */
 typedef struct ko_qv_ull ko_qv_ull;
 /* Version 2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {
