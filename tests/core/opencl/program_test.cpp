@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "core/error.h"
 #include "core/opencl/kernel.h"
 #include "platform/system.h"
@@ -21,8 +23,14 @@ struct OpenclProgram : testing::Test {
 };
 
 TEST_F(OpenclProgram, IsBuiltOnceForItsOptions) {
-    const cl_program built = opencl_program(device, "tests/core/opencl/kernels", "");
-    EXPECT_EQ(opencl_program(device, "tests/core/opencl/kernels", ""), built);
+    cl_program built = nullptr, others[3];
+    {
+        std::vector<std::jthread> threads;
+        for (cl_program& other : others)
+            threads.emplace_back([&] { other = opencl_program(device, "tests/core/opencl/kernels", ""); });
+        built = opencl_program(device, "tests/core/opencl/kernels", "");
+    }
+    for (cl_program other : others) EXPECT_EQ(other, built);
     EXPECT_NE(opencl_program(device, "tests/core/opencl/kernels", "-D OTHER"), built);
 }
 

@@ -27,6 +27,7 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
         {"4 pixels are none either", {8, -2}, {8, -2}, 1, 0, true, {8, -2}, 8.4f},
         {"5 pixels up to the left", {-10, -10}, {-10, -10}, 1, 0, true, {-10, -10}, 9},
         {"200 pixels beside something else", {400, 60}, {-90, 300}, 1, 0, true, {400, 60}, 126},
+        {"2 pixels beside some beyond counting", {4, 0}, {505, 0}, 1, 0, true, {4, 0}, 7.2f},
         {"nothing but white", {0, 0}, {0, 0}, 0, 1, false, {0, 0}, 6},
         {"too little that can tell", {40, 0}, {40, 0}, 0.3f, 0.7f, false, {0, 0}, 18},
         {"hardly any votes", {40, 0}, {40, 0}, 0.09f, 0, false, {0, 0}, 18},

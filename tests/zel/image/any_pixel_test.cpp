@@ -46,7 +46,7 @@ TEST(AnyPixel, SampleBySample) {
     expect_samples<int16_t>([&](auto... arguments) { look_up_pixels<int16_t>(arguments..., tables.data()); },
                             [&](int x, int c) { return tables[(c << 16) + x + 32768]; });
 
-    const int counts[] = {3, 0, -1, -40};
+    const int counts[] = {3, 0, -1, -64};
     const auto shift = [&](auto... arguments) { shift_pixels(arguments..., counts); };
     const auto shifted = [&]<class T>(T x, int c) {
         const T results[] = {T(x * 8), x, T(x >> 1), T(x < 0 ? -1 : 0)};
