@@ -29,7 +29,7 @@ ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_progra
                              nullptr);
     opencl().clGetKernelWorkGroupInfo(kernel_.get(), device.device, CL_KERNEL_WORK_GROUP_SIZE,
                                       sizeof largest_group_, &largest_group_, nullptr);
-    if (device.profiling) times_ = std::make_shared<KernelTimes>(name_);
+    if (device.profiling) times_.reset(new KernelTimes{name_});
 }
 
 void ko_qv_opencl_kernel::enqueue_samples(ZelSize samples) {

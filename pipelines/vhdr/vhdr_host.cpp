@@ -68,11 +68,11 @@ class VhdrHost : public VhdrComposition {
     Plane<const uint8_t> long_level(int level) override { return long_levels_[level]; }
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
-        const auto& [luma, chroma] = frames_.short_one;
+        const Nv12<const uint16_t>& from = frames_.short_one;
         parallel_for(blocks_.height, [&](int block_row) {
-            warp_row(luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row);
-            warp_row(luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row + 1);
-            warp_row(chroma, 2, motion, chroma_, block_row);
+            warp_row(from.luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row);
+            warp_row(from.luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row + 1);
+            warp_row(from.chroma, 2, motion, chroma_, block_row);
             for_row(blocks_.width, block_row, [&](int first, int row) {
                 find_ghosts(short_one_, long_one_, limits, ghosts_->data, map_, first, row);
             });
@@ -84,7 +84,7 @@ class VhdrHost : public VhdrComposition {
         limits_ = limits;
     }
     void map_tones(const ToneCurves& curves) override {
-        const auto& [luma, u, v] = picture_;
+        const Plane<uint16_t>&luma = picture_.luma, &u = picture_.u, &v = picture_.v;
         for_samples(blocks_, [&](int first, int row) {
             merge_and_map_tones(short_one_, long_one_, ghosts_->data, map_, limits_, &curves, luma.data,
                                 shape_of(luma), u.data, shape_of(u), v.data, shape_of(v), first, row);
@@ -93,7 +93,7 @@ class VhdrHost : public VhdrComposition {
 
     std::array<Plane<const uint16_t>, 3> merged() override {
         for (Image<uint16_t>& colour : merged_) colour = Image<uint16_t>(picture_.luma.size());
-        const auto& [red, green, blue] = merged_;
+        const Image<uint16_t>&red = merged_[0], &green = merged_[1], &blue = merged_[2];
         for_samples(blocks_, [&](int first, int row) {
             show_merged(short_one_, long_one_, ghosts_->data, map_, limits_, red->data, green->data,
                         blue->data, shape_of<uint16_t>(red), first, row);

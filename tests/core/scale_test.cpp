@@ -183,7 +183,7 @@ TEST(Scale, GdcModelsFollowTheirFormula) {
                         view_of(*src.frame), view_of(*dst.frame),
                         [&](Plane<const uint8_t> plane, ZelSize size, int x, int y) {
                             return gdc(plane, size, x, y, model == 1 ? 64 : 1024, interpolation,
-                                       size.width == to.width);
+                                       size.width == dst.frame->width);
                         },
                         0);
                 }

@@ -17,6 +17,7 @@ template <class Term> struct Terms {
         for (int64_t i = 0; i < count; ++i) sums[i % lanes] += term(next++);
     }
 };
+template <class Term> Terms(Term, int64_t, int64_t) -> Terms<Term>;   // clang 15 needs it
 }
 
 template <class Sum> static void fold(Sum* sums, int half) {

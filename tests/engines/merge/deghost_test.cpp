@@ -88,7 +88,8 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         counts = counts || beside_white[c] != 0;
     }
     const bool apart = p.settings.joint_exclusion && has_white;
-    const auto& [r, g, b] = apart ? beside_white : difference;
+    const float* const shown = apart ? beside_white : difference;
+    const float r = shown[0], g = shown[1], b = shown[2];
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
     if (arithmetic == Arithmetic::whole_numbers) {
         const auto twelve_bits = [&](int of_r, int of_g, int of_b) {
@@ -159,7 +160,7 @@ TEST(Deghost, BoxesHaveRoundedMeansAndGains) {
                 ko_qv_box_with_gain(src, radius, gain, inverted, arithmetic, out);
                 const int area = (2 * radius + 1) * (2 * radius + 1);
                 const double power = std::exp2(std::floor(std::log2(area)));
-                const auto filtered = [&](int x, int y) {
+                const auto filtered = [&, radius = radius, gain = gain, inverted = inverted](int x, int y) {
                     double sum = 0;
                     for (int j = -radius; j <= radius; ++j)
                         for (int i = -radius; i <= radius; ++i) {

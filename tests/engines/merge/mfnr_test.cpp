@@ -189,10 +189,10 @@ TEST(Mfnr, WhatMovesAppearsOnce) {
         std::vector<Nv12Image> images;
         for (int i = 0; i < 4; ++i) {
             Nv12Image& image = images.emplace_back();
-            image.luma = picture_of<uint8_t>(size, [&](int x, int y) {
+            image.luma = picture_of<uint8_t>(size, [&, luma = luma](int x, int y) {
                 return std::lround(90 + luma * in_disc(x, y, i) + noise(random));
             });
-            image.chroma = picture_of<uint8_t>({size.width, size.height / 2}, [&](int x, int y) {
+            image.chroma = picture_of<uint8_t>({size.width, size.height / 2}, [&, blue = blue](int x, int y) {
                 return std::lround(128 + blue * (x % 2 == 0 && in_disc(x, 2 * y, i)) + noise(random));
             });
         }

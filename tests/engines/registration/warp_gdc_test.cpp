@@ -53,9 +53,10 @@ TEST(BlockWarp, SamplesComeFromAroundTheirPlace) {
                   [](Samples, Samples next) { return int{next[1]}; }}};
     const Shifts half_right{{0.5, 0}, {0.5, 0}, {0.5, 0}, {0.5, 0}};
     for (const auto& [settings, expected] : cases) {
-        const Image<uint8_t> result = picture_of<uint8_t>({width, height}, [&](int x, int y) {
-            return expected(source()->row(top + y) + left + x, source()->row(top + y + 1) + left + x);
-        });
+        const Image<uint8_t> result =
+            picture_of<uint8_t>({width, height}, [expected = expected](int x, int y) {
+                return expected(source()->row(top + y) + left + x, source()->row(top + y + 1) + left + x);
+            });
         const Block fine(half_right, 10), coarse(half_right, 4);
         warp_plane_gdc_v2(source(), fine.grid, 0, fine.dst, settings);
         EXPECT_TRUE(same_samples(fine.dst, result)) << static_cast<int>(settings.interpolation);
