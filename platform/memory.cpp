@@ -11,17 +11,40 @@ void free_aligned(void* block) { free(block); }
 #include <sys/mman.h>
 #include <tbb/scalable_allocator.h>
 
-#include <algorithm>
+// The system hands out memory page by page, and first pictures would spend half their time on that: the pool
+// takes large pages, and cuts blocks of all sizes from them.
+constexpr size_t large_page = 2 << 20;
+
+static void* fetch(intptr_t, size_t& bytes) {
+    bytes = (bytes + large_page - 1) / large_page * large_page;
+    void* const found =
+        mmap(nullptr, bytes + large_page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (found == MAP_FAILED) return nullptr;
+    // The first whole large page in there; what lies around them goes back.
+    char* const start = static_cast<char*>(found);
+    const size_t before = -reinterpret_cast<uintptr_t>(start) % large_page;
+    if (before) munmap(start, before);
+    munmap(start + before + bytes, large_page - before);
+    madvise(start + before, bytes, MADV_HUGEPAGE);
+    return start + before;
+}
+static int give_back(intptr_t, void* memory, size_t bytes) { return munmap(memory, bytes); }
+
+// Null where there was no memory for it.
+static rml::MemoryPool* pool() {
+    static rml::MemoryPool* const pool = [] {
+        rml::MemoryPool* made = nullptr;
+        const rml::MemPoolPolicy policy(fetch, give_back, large_page);
+        rml::pool_create_v1(0, &policy, &made);
+        return made;
+    }();
+    return pool;
+}
 
 void* allocate_aligned(size_t bytes, size_t alignment) {
-    // First pictures spend much of their time on fetching memory, less in large pages. Of these a block gets
-    // as many as it fills but for a sixteenth: a luma plane of 1920x1080 is one.
-    constexpr size_t large_page = 2 << 20;
-    const size_t filled = (bytes + large_page / 16) / large_page * large_page;
-    if (!filled) return scalable_aligned_malloc(bytes, alignment);
-    void* const block = scalable_aligned_malloc(std::max(bytes, filled), large_page);
-    if (block) madvise(block, filled, MADV_HUGEPAGE);
-    return block;
+    return pool() ? rml::pool_aligned_malloc(pool(), bytes, alignment) : nullptr;
 }
-void free_aligned(void* block) { scalable_aligned_free(block); }
+void free_aligned(void* block) {
+    if (block) rml::pool_free(pool(), block);
+}
 #endif

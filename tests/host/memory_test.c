@@ -9,7 +9,7 @@
 
 enum { unlimited = 1 << 30, side = 96, samples = side * side * 3 / 2 };
 
-/* The library gets all its memory through these three. */
+/* The library gets all its memory through these two. */
 static atomic_int allocations_left = unlimited;
 /* A thread that oneTBB starts later can't do without memory either, and isn't refused any. */
 static _Thread_local int is_old;
@@ -19,13 +19,15 @@ static int may_allocate(void) {
 }
 extern void* __libc_malloc(size_t size);
 KO_QV_API void* malloc(size_t size) { return may_allocate() ? __libc_malloc(size) : NULL; }
-extern void* __libc_memalign(size_t alignment, size_t size);
-KO_QV_API void* aligned_alloc(size_t alignment, size_t size) {
-    return may_allocate() ? __libc_memalign(alignment, size) : NULL;
-}
-static void* (*allocate_plane)(size_t size, size_t alignment);
-KO_QV_API void* scalable_aligned_malloc(size_t size, size_t alignment) {
-    return may_allocate() ? allocate_plane(size, alignment) : NULL;
+#if UINTPTR_MAX > UINT32_MAX
+#define POOL_ALIGNED_MALLOC "_ZN3rml19pool_aligned_mallocEPNS_10MemoryPoolEmm"
+#else
+#define POOL_ALIGNED_MALLOC "_ZN3rml19pool_aligned_mallocEPNS_10MemoryPoolEjj"
+#endif
+static void* (*allocate_plane)(void* pool, size_t size, size_t alignment);
+KO_QV_API void* pool_aligned_malloc(void* pool, size_t size, size_t alignment) __asm__(POOL_ALIGNED_MALLOC);
+void* pool_aligned_malloc(void* pool, size_t size, size_t alignment) {
+    return may_allocate() ? allocate_plane(pool, size, alignment) : NULL;
 }
 
 typedef uint8_t Pixels[2 * samples]; /* Video has 16 bits. */
@@ -113,7 +115,7 @@ static int keeps_promise(const struct Pipeline* pipeline, ko_qv_err status, cons
 }
 
 int main(void) {
-    *(void**)&allocate_plane = dlsym(RTLD_NEXT, "scalable_aligned_malloc");
+    *(void**)&allocate_plane = dlsym(RTLD_NEXT, POOL_ALIGNED_MALLOC);
     for (int i = 0; i < 5; ++i) {
         frames[i] = (ko_frame){pixels[i], 0, side, side, ko_frame_format_nv12, side, 0};
         for (int at = 0; at < samples; ++at) {
