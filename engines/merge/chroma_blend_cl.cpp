@@ -4,15 +4,15 @@ static DeviceMemory table(ko_qv_opencl_handler& device, const auto& values) {
     return DeviceMemory::copy_of(device, values.data(), sizeof values);
 }
 
-ko_qv_chromaproc_cl::ko_qv_chromaproc_cl(ko_qv_opencl_handler& device)
+ChromaBlendCl::ChromaBlendCl(ko_qv_opencl_handler& device)
     : device_(device),
       blend_(device, "engines/merge/chroma_blend", "blend_chroma"),
       linear_(table(device, GammaCurves().linear)),
       codes_(table(device, GammaCurves().codes)) {}
 
-void ko_qv_chromaproc_cl::run(const DeviceNv12<uint8_t>& dark, const DeviceNv12<const uint8_t>& middle,
-                              const DeviceNv12<uint8_t>& bright, const ChromaBlendSettings& settings,
-                              const DeviceNv12<uint8_t>& picture) {
+void ChromaBlendCl::run(const DeviceNv12<uint8_t>& dark, const DeviceNv12<const uint8_t>& middle,
+                        const DeviceNv12<uint8_t>& bright, const ChromaBlendSettings& settings,
+                        const DeviceNv12<uint8_t>& picture) {
     const ZelSize size = picture.luma.size();
     blend_.run({(size.width + 1) / 2, (size.height + 1) / 2}, dark, middle, bright,
                table(device_, settings.stages[0].weights(Arithmetic::single_precision)),

@@ -3,9 +3,9 @@
 #include "core/opencl/kernel.h"
 #include "engines/merge/chroma_blend.h"
 
-class ko_qv_chromaproc_cl {
+class ChromaBlendCl {
   public:
-    explicit ko_qv_chromaproc_cl(ko_qv_opencl_handler& device);
+    explicit ChromaBlendCl(ko_qv_opencl_handler& device);
 
     // `picture` holds the composed luma.
     void run(const DeviceNv12<uint8_t>& dark, const DeviceNv12<const uint8_t>& middle,

@@ -3,7 +3,7 @@
 #include "engines/merge/deghost.h"
 #include "engines/merge/ghost_map.h"
 
-ko_qv_deghosting_cl::ko_qv_deghosting_cl(ko_qv_opencl_handler& device)
+DeghostCl::DeghostCl(ko_qv_opencl_handler& device)
     : device_(device),
       find_(device, "engines/merge/deghost", "find_ghosts"),
       amplify_(device, "engines/merge/deghost", "amplify"),
@@ -24,8 +24,8 @@ static DeghostTables tables_of(const DeghostParams& params) {
     return tables;
 }
 
-void ko_qv_deghosting_cl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
-                              const DeviceNv12<uint8_t>& frame) {
+void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
+                    const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
     auto& [luma, chroma, comparable, scratch] = maps_.of_size(device_, size);
     const DeghostTables record = tables_of(params);

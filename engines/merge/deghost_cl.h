@@ -3,9 +3,9 @@
 #include "core/opencl/kernel.h"
 #include "engines/merge/deghost_settings.h"
 
-class ko_qv_deghosting_cl {
+class DeghostCl {
   public:
-    explicit ko_qv_deghosting_cl(ko_qv_opencl_handler& device);
+    explicit DeghostCl(ko_qv_opencl_handler& device);
 
     void run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
              const DeviceNv12<uint8_t>& frame);

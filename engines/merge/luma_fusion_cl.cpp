@@ -2,7 +2,7 @@
 
 #include "engines/registration/pyramid.h"
 
-ko_qv_luma_blend_cl::ko_qv_luma_blend_cl(ko_qv_opencl_handler& device)
+LumaFusionCl::LumaFusionCl(ko_qv_opencl_handler& device)
     : device_(device),
       reduce_(device, "engines/merge/luma_fusion", "reduce"),
       fuse_(device, "engines/merge/luma_fusion", "fuse") {}
@@ -16,9 +16,9 @@ struct Level {
 };
 }
 
-void ko_qv_luma_blend_cl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const uint8_t>& middle,
-                              const DeviceImage<uint8_t>& bright, const LumaBlendSettings& settings,
-                              const DeviceImage<uint8_t>& out) {
+void LumaFusionCl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const uint8_t>& middle,
+                       const DeviceImage<uint8_t>& bright, const LumaBlendSettings& settings,
+                       const DeviceImage<uint8_t>& out) {
     const PyramidLayout layout =
         pyramid_layout(out.size(), ko_qv_pyr_get_depth(out.size()), PyramidPlacement::side_by_side);
     const auto& pyramids =

@@ -5,9 +5,9 @@
 #include "core/opencl/kernel.h"
 #include "engines/merge/luma_fusion.h"
 
-class ko_qv_luma_blend_cl {
+class LumaFusionCl {
   public:
-    explicit ko_qv_luma_blend_cl(ko_qv_opencl_handler& device);
+    explicit LumaFusionCl(ko_qv_opencl_handler& device);
 
     void run(const DeviceImage<uint8_t>& dark, const DeviceImage<const uint8_t>& middle,
              const DeviceImage<uint8_t>& bright, const LumaBlendSettings& settings,

@@ -15,10 +15,10 @@ struct ko_qv_align_params {
 bool ko_qv_alignment_estimation(std::span<const Pyramid> pictures,
                                 std::span<const ko_qv_align_params> records, std::span<Motion> motions);
 
-// For a burst. `exceeds_envelope` where a motion can't be trusted; it is no motion where nothing was found.
+// For a burst. `is_lost` where a motion can't be trusted; it is no motion where nothing was found.
 struct GlobalMotion {
     Motion motion;
-    bool exceeds_envelope;
+    bool is_lost;
 };
 Pyramid reference_pyramid(Plane<const uint8_t> luma);
 GlobalMotion ko_qv_global_me(const Pyramid& reference, Plane<const uint8_t> frame);

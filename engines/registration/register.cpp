@@ -11,8 +11,8 @@
 
 bool put_onto(const Pyramid& reference, const View<const uint8_t>& frame, const View<uint8_t>& dst) {
     const GlobalMotion found = ko_qv_global_me(reference, frame.planes[0]);
-    if (!found.exceeds_envelope) ko_qv_warp_host(frame, found.motion, dst);
-    return !found.exceeds_envelope;
+    if (!found.is_lost) ko_qv_warp_host(frame, found.motion, dst);
+    return !found.is_lost;
 }
 
 std::vector<GlobalMotion> put_onto_first(std::vector<Frame>& burst, std::vector<Nv12Image>& warped) {
@@ -29,11 +29,11 @@ std::vector<GlobalMotion> put_onto_first(std::vector<Frame>& burst, std::vector<
     }
     const StepTimer step("Warping", 2);
     parallel_for(count, [&](int i) {
-        if (!motions[i].exceeds_envelope) ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
+        if (!motions[i].is_lost) ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
     });
     burst.resize(1);
     for (int i = 0; i < count; ++i)
-        if (!motions[i].exceeds_envelope) burst.push_back(warped[i]);
+        if (!motions[i].is_lost) burst.push_back(warped[i]);
     return motions;
 }
 

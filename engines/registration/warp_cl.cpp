@@ -1,6 +1,6 @@
 #include "engines/registration/warp_cl.h"
 
-ko_qv_warp_cl::ko_qv_warp_cl(ko_qv_opencl_handler& device)
+WarpCl::WarpCl(ko_qv_opencl_handler& device)
     : luma_(device, "engines/registration/warp", "warp_luma"),
       colours_(device, "engines/registration/warp", "warp_colours") {}
 
@@ -13,8 +13,7 @@ struct DeviceMotion {   // `Motion` in warp.cl
 };
 }
 
-void ko_qv_warp_cl::run(const DeviceNv12<const uint8_t>& src, const Motion& motion,
-                        const DeviceNv12<uint8_t>& dst) {
+void WarpCl::run(const DeviceNv12<const uint8_t>& src, const Motion& motion, const DeviceNv12<uint8_t>& dst) {
     const DevicePlane luma = dst.luma.plane(), chroma = dst.chroma.plane();
     luma_.run({luma.width, luma.height}, src.luma, DeviceMotion(motion), dst.luma);
     colours_.run({chroma.width / 2, chroma.height}, src.chroma, DeviceMotion(at_half_size(motion)),

@@ -3,9 +3,9 @@
 #include "core/opencl/kernel.h"
 #include "engines/registration/motion.h"
 
-class ko_qv_warp_cl {
+class WarpCl {
   public:
-    explicit ko_qv_warp_cl(ko_qv_opencl_handler& device);
+    explicit WarpCl(ko_qv_opencl_handler& device);
 
     void run(const DeviceNv12<const uint8_t>& src, const Motion& motion, const DeviceNv12<uint8_t>& dst);
 

@@ -34,7 +34,7 @@ ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, int columns)
 static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&settings)[2], Bracket postviews,
                                                    std::array<GlobalMotion, 2> motions, ZelSize frame) {
     for (int i = 0; i < 2; ++i)
-        if (motions[i].exceeds_envelope) motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
+        if (motions[i].is_lost) motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
     const ZelSize size = postviews[1].luma.size();
     const double x = double(size.width) / frame.width, y = double(size.height) / frame.height;
     const RgbDistributions of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
@@ -67,7 +67,7 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     if (is_on(dump_histogram)) ko_qv_log_histogram(histograms);
 
     const std::array<GlobalMotion, 2> motions = composition->align(histograms);
-    const bool is_lost[] = {motions[0].exceeds_envelope, motions[1].exceeds_envelope};
+    const bool is_lost[] = {motions[0].is_lost, motions[1].is_lost};
     if (is_on(dump_motion))
         ko_qv_log_warp_params(std::array{motions[0].motion, no_motion, motions[1].motion});
     for (int i = 0; i < 2; ++i)

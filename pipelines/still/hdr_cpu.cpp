@@ -38,7 +38,7 @@ std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histog
     const std::array<GlobalMotion, 2> motions = fit_bracket(frames_, histograms);
     const StepTimer step("Warping", 3);
     parallel_for(2, [&](int i) {
-        if (motions[i].exceeds_envelope)
+        if (motions[i].is_lost)
             copy(frames_[1], aligned_[i]);
         else
             ko_qv_warp_host(frames_[2 * i], motions[i].motion, aligned_[i]);

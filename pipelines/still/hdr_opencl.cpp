@@ -17,10 +17,10 @@ struct Engines {
         : device(device), warp(device), deghosting(device), luma(device), chroma(device) {}
 
     ko_qv_opencl_handler& device;
-    ko_qv_warp_cl warp;
-    ko_qv_deghosting_cl deghosting;
-    ko_qv_luma_blend_cl luma;
-    ko_qv_chromaproc_cl chroma;
+    WarpCl warp;
+    DeghostCl deghosting;
+    LumaFusionCl luma;
+    ChromaBlendCl chroma;
     KeptPictures<DeviceNv12<uint8_t>, 2> aligned;
 };
 
@@ -42,23 +42,23 @@ class HdrOpencl : public HdrComposition {
         const std::array<GlobalMotion, 2> motions = fit_bracket(host_frames_, histograms);
         const StepTimer step("Warping", 3);
         for (int i = 0; i < 2; ++i)
-            if (motions[i].exceeds_envelope)
+            if (motions[i].is_lost)
                 engines_.warp.run(frames_[1], no_motion, aligned_[i]);
             else
                 engines_.warp.run(frames_[2 * i], motions[i].motion, aligned_[i]);
-        wait_if_timed();
+        engines_.device.finish_if_timed();
         return motions;
     }
 
     void deghost(const std::array<DeghostParams, 2>& params) override {
         for (int i = 0; i < 2; ++i) engines_.deghosting.run(frames_[1], params[i], aligned_[i]);
-        wait_if_timed();
+        engines_.device.finish_if_timed();
     }
 
     void fuse_luma(const LumaBlendSettings& settings) override {
         const auto& [dark, bright] = aligned_;
         engines_.luma.run(dark.luma, frames_[1].luma, bright.luma, settings, picture_.luma);
-        wait_if_timed();
+        engines_.device.finish_if_timed();
         if (is_on(dump_luma))
             for (int i = 0; i < 3; ++i)
                 ko_qv_log_pgm_frame(("lumapyr_0" + std::to_string(i + 1)).c_str(),
@@ -69,7 +69,7 @@ class HdrOpencl : public HdrComposition {
         if (is_on(dump_chroma)) log_pictures("chromaproc_in", exposures());
         const auto& [dark, bright] = aligned_;
         engines_.chroma.run(dark, frames_[1], bright, settings, picture_);
-        wait_if_timed();
+        engines_.device.finish_if_timed();
         if (is_on(dump_chroma)) ko_qv_log_ppm_frame("chromaproc_out", picture());
     }
 
@@ -85,8 +85,6 @@ class HdrOpencl : public HdrComposition {
     }
 
   private:
-    void wait_if_timed() { engines_.device.finish_if_timed(); }
-
     Engines& engines_;
     const Bracket host_frames_;
     const Nv12<uint8_t> host_picture_;

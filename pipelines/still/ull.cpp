@@ -30,9 +30,9 @@ static bool is_on(UllDump dump) { return ko_qv_log_get_dump_mask() & static_cast
 
 void log_motions(const char* tag, std::span<const GlobalMotion> motions) {
     std::vector<Motion> found;
-    for (const auto& [motion, exceeds_envelope] : motions) {
+    for (const auto& [motion, is_lost] : motions) {
         found.push_back(motion);
-        if (exceeds_envelope)
+        if (is_lost)
             LOG_INFO(tag, "Alignment fallback detected. Warping skipped for %zu. frame.", found.size() + 1);
     }
     if (is_on(UllDump::motion)) ko_qv_log_warp_params(found);

@@ -76,11 +76,10 @@ std::vector<GlobalMotion> UllV1Ipu::align() {
     std::vector<Frame> usable{burst_[0]};
     std::vector<uint32_t> moved;   // those that the unit has to warp, by the grids in this order
     for (int i = 0; i < others; ++i) {
-        auto& [motion, exceeds_envelope] = motions[i];
+        auto& [motion, is_lost] = motions[i];
         const int32_t mode = ko_qv_isp_warp_mode(unit_.context->acceleration);
-        exceeds_envelope =
-            exceeds_envelope || !ko_qv_warp_calc_coordinates(unit_.grids[moved.size()], size, motion, mode);
-        if (exceeds_envelope) continue;
+        is_lost = is_lost || !ko_qv_warp_calc_coordinates(unit_.grids[moved.size()], size, motion, mode);
+        if (is_lost) continue;
         addresses_[usable.size()] = addresses_[i + 1];
         usable.push_back(burst_[i + 1]);
         if (!ko_qv_motion_matrix_is_identity(motion)) moved.push_back(addresses_[i + 1]);

@@ -15,7 +15,7 @@ struct Engines {
         : device(device), warp(device), blend(device), luma(device), chroma(device) {}
 
     ko_qv_opencl_handler& device;
-    ko_qv_warp_cl warp;
+    WarpCl warp;
     BlendCl blend;
     DenoiseLumaCl luma;
     DenoiseChromaCl chroma;
@@ -38,7 +38,7 @@ class UllOpencl : public UllComposition {
         std::vector<GlobalMotion> motions(2);
         parallel_for(2, [&](int i) { motions[i] = ko_qv_global_me(reference, host_frames_[i + 1].luma); });
         for (int i = 0; i < 2; ++i) {
-            usable_[i] = !motions[i].exceeds_envelope;
+            usable_[i] = !motions[i].is_lost;
             if (usable_[i]) engines_.warp.run(frames_[i + 1], motions[i].motion, aligned_[i]);
         }
         engines_.device.finish_if_timed();

@@ -48,7 +48,7 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
         SCOPED_TRACE(testing::Message() << motion[1] << ", " << motion[2] << ", " << motion[5]);
         const Image<uint8_t> luma = luma_of(size, motion, 1000);
         const GlobalMotion found = ko_qv_global_me(reference_pyramid(reference), exposed(luma, 0, 2));
-        EXPECT_EQ(found.exceeds_envelope, too_far);
+        EXPECT_EQ(found.is_lost, too_far);
         if (!too_far) EXPECT_LT(corner_error(size, found.motion, motion_of(motion)), 0.05);
 
         // The bright exposure is cut off. What it lacks is left out of the reference that it is compared
@@ -81,7 +81,7 @@ TEST(GlobalMotion, EqualPicturesDontMove) {
     for (const Nv12Image& picture : {moved_scene({640, 480}, identity, 0.01f), flat({640, 480}, 90)}) {
         const GlobalMotion found = ko_qv_global_me(reference_pyramid(picture.luma), picture.luma);
         EXPECT_TRUE(ko_qv_motion_matrix_is_identity(found.motion));
-        EXPECT_FALSE(found.exceeds_envelope);
+        EXPECT_FALSE(found.is_lost);
     }
 }
 

@@ -31,7 +31,7 @@ TEST(WarpCl, GivesTheBytesOfTheProcessor) {
         for (const int samples_at_once : {64, 1}) {
             device.samples_at_once = samples_at_once;
             const DeviceNv12<uint8_t> warped(device, size);
-            ko_qv_warp_cl(device).run({device, Nv12<const uint8_t>(frame)}, motion, warped);
+            WarpCl(device).run({device, Nv12<const uint8_t>(frame)}, motion, warped);
             EXPECT_TRUE(same_samples<uint8_t>(warped.luma.map(), expected.luma))
                 << name << ", " << samples_at_once;
             EXPECT_TRUE(same_samples<uint8_t>(warped.chroma.map(), expected.chroma))
