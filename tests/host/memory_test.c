@@ -11,12 +11,10 @@ enum { unlimited = 1 << 30, side = 96, samples = side * side * 3 / 2 };
 
 /* The library gets all its memory through these two. */
 static atomic_int allocations_left = unlimited;
-/* A thread that oneTBB starts later can't do without memory either, and isn't refused any. */
-static _Thread_local int is_old;
-static int may_allocate(void) {
-    if (!is_old) is_old = atomic_load(&allocations_left) > unlimited / 2;
-    return !is_old || atomic_fetch_sub(&allocations_left, 1) > 0;
-}
+/* A thread that oneTBB is still starting can't do without memory, and isn't refused any: only those that have
+ * already worked on a picture are. */
+static _Thread_local int has_worked;
+static int may_allocate(void) { return !has_worked || atomic_fetch_sub(&allocations_left, 1) > 0; }
 extern void* __libc_malloc(size_t size);
 KO_QV_API void* malloc(size_t size) { return may_allocate() ? __libc_malloc(size) : NULL; }
 #if UINTPTR_MAX > UINT32_MAX
@@ -27,6 +25,7 @@ KO_QV_API void* malloc(size_t size) { return may_allocate() ? __libc_malloc(size
 static void* (*allocate_plane)(void* pool, size_t size, size_t alignment);
 KO_QV_API void* pool_aligned_malloc(void* pool, size_t size, size_t alignment) __asm__(POOL_ALIGNED_MALLOC);
 void* pool_aligned_malloc(void* pool, size_t size, size_t alignment) {
+    if (atomic_load(&allocations_left) > unlimited / 2) has_worked = 1;
     return may_allocate() ? allocate_plane(pool, size, alignment) : NULL;
 }
 
