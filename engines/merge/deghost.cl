@@ -1,4 +1,5 @@
 #include "core/opencl/frame.clh"
+#include "core/samples.clh"
 #include "engines/merge/ghost_map.clh"
 
 // The reference in the frame's brightness
@@ -43,43 +44,32 @@ kernel void find_ghosts(global const uint8_t* reference_luma, DevicePlane refere
     }
 }
 
-enum { reach = 4, samples_in_reach = samples_at_once + 2 * reach };   // of the largest radius
-
-// With the edges repeated
-static inline void add_row(global const uint8_t* from, DevicePlane map, int left, int y, int16_t sign,
-                           uint16_t* columns) {
-    global const uint8_t* const row = from + place(map, 0, clamp(y, 0, map.height - 1));
-    if (left >= 0 && left + samples_in_reach <= map.width)
-        for (int i = 0; i < samples_in_reach; ++i) columns[i] += sign * row[left + i];
-    else
-        for (int i = 0; i < samples_in_reach; ++i)
-            columns[i] += sign * row[clamp(left + i, 0, map.width - 1)];
+// ko_qv_box_with_gain takes two passes here: columns of 2 * radius + 1 samples are summed up, then amplified
+// together with those beside them.
+kernel void add_columns(global const uint8_t* from, DevicePlane map, int radius, global uint16_t* to,
+                        DevicePlane columns) {
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+    uint16_t sums[samples_at_once] = {0};
+    const int count = min(samples_at_once, map.width - first);
+    for (int below = -radius; below <= radius; ++below) {
+        global const uint8_t* const row = from + place(map, first, clamp(y + below, 0, map.height - 1));
+        for (int i = 0; i < count; ++i) sums[i] += row[i];
+    }
+    store(sums, samples_at_once, to, columns, first, y);
 }
 
-// As ko_qv_box_with_gain, for a band of amplified_rows. All sums of columns come first: reading one that was
-// only just written takes long.
-kernel void amplify(global const uint8_t* from, global uint8_t* to, DevicePlane map, int radius, int gain,
-                    int inverted) {
-    const int first = get_global_id(0) * samples_at_once, top = get_global_id(1) * amplified_rows;
-    uint16_t columns[amplified_rows + 1][samples_in_reach];
-    for (int i = 0; i < samples_in_reach; ++i) columns[0][i] = 0;
-    for (int j = -radius - 1; j < radius; ++j) add_row(from, map, first - reach, top + j, 1, columns[0]);
-    for (int k = 0; k < amplified_rows; ++k) {
-        for (int i = 0; i < samples_in_reach; ++i) columns[k + 1][i] = columns[k][i];
-        add_row(from, map, first - reach, top + k + radius, 1, columns[k + 1]);
-        add_row(from, map, first - reach, top + k - radius - 1, -1, columns[k + 1]);
-    }
+kernel void amplify(global const uint16_t* from, DevicePlane columns, int radius, int gain, int inverted,
+                    global uint8_t* to, DevicePlane map) {
+    enum { reach = 4 };   // of the largest radius
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+    uint16_t near[samples_at_once + 2 * reach], sums[samples_at_once] = {0};
+    load(from, columns, 1, first - reach, y, samples_at_once + 2 * reach, near);
+    for (int j = 0; j <= 2 * reach; ++j)
+        if (abs(j - reach) <= radius)
+            for (int i = 0; i < samples_at_once; ++i) sums[i] += near[i + j];
     const BoxArea area = box_area(radius);
     const int count = min(samples_at_once, map.width - first);
-    for (int k = 0; k < min(amplified_rows, map.height - top); ++k) {
-        uint16_t sums[samples_at_once];
-        uint8_t results[samples_at_once];
-        for (int i = 0; i < samples_at_once; ++i) sums[i] = 0;
-        for (int j = reach - radius; j <= reach + radius; ++j)
-            for (int i = 0; i < samples_at_once; ++i) sums[i] += columns[k + 1][i + j];
-        for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(sums[i], area, gain, inverted);
-        for (int i = 0; i < count; ++i) to[place(map, first + i, top + k)] = results[i];
-    }
+    for (int i = 0; i < count; ++i) to[place(map, first + i, y)] = amplified(sums[i], area, gain, inverted);
 }
 
 // Pixels that can't be compared are no ghosts; what the frame doesn't show comes from the reference.

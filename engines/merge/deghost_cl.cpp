@@ -6,6 +6,7 @@
 DeghostCl::DeghostCl(ko_qv_opencl_handler& device)
     : device_(device),
       find_(device, "engines/merge/deghost", "find_ghosts"),
+      add_columns_(device, "engines/merge/deghost", "add_columns"),
       amplify_(device, "engines/merge/deghost", "amplify"),
       limit_(device, "engines/merge/deghost", "limit_ghosts"),
       replace_(device, "engines/merge/deghost", "replace_ghosts") {}
@@ -28,6 +29,7 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
                     const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
     auto& [luma, chroma, comparable, scratch] = maps_.of_size(device_, size);
+    const auto& [columns] = columns_.of_size(device_, size);
     const DeghostTables record = tables_of(params);
     const DeviceMemory tables = DeviceMemory::copy_of(device_, &record, sizeof record);
     const std::vector<zel::Span> rows = seen_blocks(params.motion, picture);
@@ -37,8 +39,8 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
     const DeghostSettings& settings = params.settings;
     const auto amplify = [&](const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
                              const DeviceImage<uint8_t>& to) {
-        amplify_.run({size.width, (size.height - 1) / amplified_rows + 1}, from.memory(), to, radius, gain,
-                     inverted ? 255 : 0);
+        add_columns_.run(size, from, radius, columns);
+        amplify_.run(size, columns, radius, gain, inverted ? 255 : 0, to);
     };
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
