@@ -26,8 +26,12 @@ VECTOR_CODE static BlockVector find_block(Plane<const uint8_t> plane, Plane<cons
               {vicinity_width, vicinity_height}, vicinity);
 
     uint64_t best = UINT64_MAX;
-    for (int column = 0; column < columns_tried; ++column)
-        best = std::min(best, best_in_column(block, vicinity, column));
+    for (int column = 0; column < columns_tried; ++column) {
+        uint8_t samples[(block_side + rows_tried - 1) * block_side];   // without gaps: far better vector code
+        copy_part({vicinity, vicinity_width, vicinity_height, vicinity_width}, column + 1, 1,
+                  {block_side, block_side + rows_tried - 1}, samples);
+        best = std::min(best, best_of_samples(block, samples, 0, column));
+    }
     Match match = match_of(best);
     for (const int step : {2, 1}) {
         int differences[8];
