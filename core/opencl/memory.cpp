@@ -6,18 +6,18 @@ DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, cl_mem_flags flags, con
     : device_(&device),
       bytes_(bytes),
       memory_(opencl().clCreateBuffer(device.context.get(), flags, bytes, const_cast<void*>(host)),
-              {flags & CL_MEM_USE_HOST_PTR ? device.queue.get() : nullptr}) {}
+              ReleaseDeviceMemory{flags & CL_MEM_USE_HOST_PTR ? device.queue.get() : nullptr}) {}
 
 void ReleaseDeviceMemory::operator()(cl_mem memory) const {
     if (wait_for) opencl().clFinish.function(wait_for);
     opencl().clReleaseMemObject.function(memory);
 }
 
-void* DeviceMemory::map(bool only_read) const {
+void* DeviceMemory::map(bool only_read, size_t first_byte, size_t bytes) const {
     device_->finish();   // which also reads the times of kernels
     const cl_map_flags access = only_read ? CL_MAP_READ : CL_MAP_READ | CL_MAP_WRITE;
     return opencl().clEnqueueMapBuffer(device_->queue.get(), memory_.get(), cl_bool{CL_TRUE}, access,
-                                       size_t{0}, bytes_, 0, nullptr, nullptr);
+                                       first_byte, bytes, 0, nullptr, nullptr);
 }
 
 void Unmap::operator()(const void* mapped) const {

@@ -19,7 +19,7 @@ struct ReleaseDeviceMemory {
     void operator()(cl_mem memory) const;
 };
 
-// Memory that kernels see as `global Value*`
+// Memory that kernels see as `global Value*`. Copies share it.
 class DeviceMemory {
   public:
     DeviceMemory() = default;
@@ -37,22 +37,25 @@ class DeviceMemory {
         return {device, CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, host, bytes};
     }
     // Takes over an image, which can't be mapped.
-    DeviceMemory(ko_qv_opencl_handler& device, cl_mem image) : device_(&device), memory_(image) {}
+    DeviceMemory(ko_qv_opencl_handler& device, cl_mem image)
+        : device_(&device), memory_(image, ReleaseDeviceMemory{}) {}
 
     // Waits for all that was queued. Constant values can't be changed.
-    template <class Value> Mapped<Value> map() const {
-        return {static_cast<Value*>(map(std::is_const_v<Value>)), Unmap{device_->queue.get(), memory_.get()}};
+    template <class Value> Mapped<Value> map() const { return map<Value>(0, bytes_); }
+    template <class Value> Mapped<Value> map(size_t first_byte, size_t bytes) const {
+        return {static_cast<Value*>(map(std::is_const_v<Value>, first_byte, bytes)),
+                Unmap{device_->queue.get(), memory_.get()}};
     }
 
     cl_mem get() const { return memory_.get(); }
 
   private:
     DeviceMemory(ko_qv_opencl_handler& device, cl_mem_flags flags, const void* host, size_t bytes);
-    void* map(bool only_read) const;
+    void* map(bool only_read, size_t first_byte, size_t bytes) const;
 
     ko_qv_opencl_handler* device_ = nullptr;
     size_t bytes_ = 0;
-    std::unique_ptr<_cl_mem, ReleaseDeviceMemory> memory_;
+    std::shared_ptr<_cl_mem> memory_;
 };
 
 template <class Sample> struct MappedPlane : Plane<Sample> { Mapped<Sample> memory; };
@@ -67,6 +70,8 @@ template <class Sample> class DeviceImage {
     DeviceImage(ko_qv_opencl_handler& device, Plane<Sample> host)
         : plane_{0, host.width, host.height, host.stride / int{sizeof(Sample)}},
           memory_(device, host.data, bytes()) {}
+    // A plane of a larger buffer
+    DeviceImage(const DeviceMemory& memory, DevicePlane plane) : plane_(plane), memory_(memory) {}
     // A copy of the host's, which may go at once
     static DeviceImage copy_of(ko_qv_opencl_handler& device, Plane<const Sample> host) {
         DeviceImage copy;
@@ -81,7 +86,7 @@ template <class Sample> class DeviceImage {
 
     // As DeviceMemory::map. To change samples, ask for such that aren't constant.
     template <class Value = const Sample> MappedPlane<Value> map() const {
-        Mapped<Value> memory = memory_.map<Value>();
+        Mapped<Value> memory = memory_.map<Value>(sizeof(Sample) * plane_.offset, bytes());
         return {{memory.get(), plane_.width, plane_.height, plane_.stride * int{sizeof(Sample)}},
                 std::move(memory)};
     }
@@ -95,12 +100,37 @@ template <class Sample> class DeviceImage {
     DeviceMemory memory_;
 };
 
+// The planes of a host's frame. Where each begins as a further row of the one before would, they share a
+// buffer: GPUs that have no memory of their own use the host's in place if it starts on a page and ends on a
+// cache line, which frames often do, but not their chroma.
+template <class Sample, size_t count>
+std::array<DeviceImage<Sample>, count> planes_on_device(ko_qv_opencl_handler& device,
+                                                        const Plane<Sample> (&host)[count]) {
+    std::array<DeviceImage<Sample>, count> planes;
+    bool is_one_block = true;
+    for (size_t i = 1; i < count; ++i) is_one_block &= host[i].data == host[i - 1].row(host[i - 1].height);
+    if (!is_one_block) {
+        for (size_t i = 0; i < count; ++i) planes[i] = {device, host[i]};
+        return planes;
+    }
+    const Plane<Sample>& last = host[count - 1];
+    const Sample *const begin = host[0].data, *const end = last.row(last.height - 1) + last.width;
+    const DeviceMemory memory(device, host[0].data, (end - begin) * sizeof(Sample));
+    for (size_t i = 0; i < count; ++i)
+        planes[i] = {memory,
+                     {static_cast<int>(host[i].data - begin), host[i].width, host[i].height,
+                      host[i].stride / int{sizeof(Sample)}}};
+    return planes;
+}
+
 template <class Sample> struct DeviceNv12 {
     DeviceNv12() = default;
     DeviceNv12(ko_qv_opencl_handler& device, ZelSize size)
         : luma(device, size), chroma(device, {size.width / 2 * 2, size.height / 2}) {}
-    DeviceNv12(ko_qv_opencl_handler& device, Nv12<Sample> host)
-        : luma(device, host.luma), chroma(device, host.chroma) {}
+    DeviceNv12(ko_qv_opencl_handler& device, Nv12<Sample> host) {
+        const auto planes = planes_on_device(device, {host.luma, host.chroma});
+        luma = planes[0], chroma = planes[1];
+    }
 
     DeviceImage<Sample> luma, chroma;
 };

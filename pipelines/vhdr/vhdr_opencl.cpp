@@ -52,9 +52,7 @@ class VhdrOpencl : public VhdrComposition {
         : shop_(workshop),
           short_one_(shop_.device, frames.short_one),
           long_one_(shop_.device, frames.long_one),
-          luma_(shop_.device, picture.luma),
-          u_(shop_.device, picture.u),
-          v_(shop_.device, picture.v) {}
+          picture_(planes_on_device(shop_.device, {picture.luma, picture.u, picture.v})) {}
 
     void build_pyramids(float exposure_ratio) override {
         build(short_one_.luma, exposure_ratio / 256, shop_.short_levels);
@@ -87,11 +85,12 @@ class VhdrOpencl : public VhdrComposition {
         limits_ = limits;
     }
     void map_tones(const ToneCurves& curves) override {
+        const auto& [luma, u, v] = picture_;
         shop_.tones_mapped.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_,
-                               DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma_, u_, v_);
+                               DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma, u, v);
     }
     void finish() override {
-        luma_.map(), u_.map(), v_.map();
+        for (const DeviceImage<uint16_t>& plane : picture_) plane.map();
         shop_.pairs.add((microseconds() - start_) / 1000.0);
     }
 
@@ -115,7 +114,7 @@ class VhdrOpencl : public VhdrComposition {
     Workshop& shop_;
     const int64_t start_ = microseconds();
     const DeviceNv12<const uint16_t> short_one_, long_one_;
-    const DeviceImage<uint16_t> luma_, u_, v_;   // of the picture
+    const std::array<DeviceImage<uint16_t>, 3> picture_;   // luma, u, v
     std::vector<MappedPlane<const uint8_t>> seen_levels_;
     MergeLimits limits_;
     std::array<DeviceImage<uint16_t>, 3> merged_;

@@ -45,6 +45,28 @@ TEST_F(OpenclKernel, KernelsWorkOnHostMemory) {
     }
 }
 
+// GPUs can use a frame in place, but hardly its chroma alone.
+TEST_F(OpenclKernel, PlanesShareABufferWhereTheyAreOneBlock) {
+    const struct {
+        const char* name;
+        int luma, chroma;   // where they begin in memory
+        bool is_shared;
+    } cases[] = {{"a frame", 0, 80, true}, {"with a gap", 0, 82, false}, {"chroma first", 40, 0, false}};
+    ko_qv_opencl_kernel halve(device, "tests/core/opencl/kernels", "halve");
+    for (const auto& [name, luma, chroma, is_shared] : cases) {
+        std::vector<uint16_t> samples(130, 8), expected = samples;
+        const Nv12<uint16_t> host{{&samples[luma], 6, 4, 40}, {&samples[chroma], 6, 2, 40}};
+        {
+            const DeviceNv12<uint16_t> frame(device, host);
+            EXPECT_EQ(frame.luma.memory().get() == frame.chroma.memory().get(), is_shared) << name;
+            halve.run({6, 2}, frame.chroma, frame.chroma);
+            EXPECT_EQ(frame.chroma.map().data, host.chroma.data) << name;
+        }
+        for (int i = 0; i < 12; ++i) expected[chroma + i / 6 * 20 + i % 6] = 4;
+        EXPECT_EQ(samples, expected) << name;
+    }
+}
+
 TEST_F(OpenclKernel, GroupsAreAsSmallAsTheKernelNeeds) {
     static decltype(::clEnqueueNDRangeKernel)* enqueue;
     const ReplacedCall limits(
