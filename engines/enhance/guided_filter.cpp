@@ -113,37 +113,39 @@ void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uin
     parallel_for(src.height, [&](int y) { filter(lines, params, y, src.row(y), dst.row(y), src.width); });
 }
 
-// Lines at half the size, one for each two samples of two rows, and one more
+// Lines at half the size, one for each two samples of two rows, and one more: a * sample / 2^15 + b / 2^7
 struct FixedLines {
     uint16_t *a, *b;
 };
 
 // One row of lines, around which the samples of three rows lie. `sums` and `squares` are memory for a column
-// more on each side.
-VECTOR_CODE static void find_fixed_lines(Plane<const uint8_t> src, int row, int epsilon, int* sums,
-                                         int* squares, FixedLines to) {
-    constexpr float third = 1.0f / 3, ninth = 1.0f / 9;
+// more on each side. There are 2^scale lines to an epsilon.
+template <int scale> VECTOR_CODE static void find_fixed_lines(const Grid<uint16_t>& epsilons,
+                                                              Plane<const uint8_t> src, int row, int* sums,
+                                                              int* squares, FixedLines to) {
     const int columns = src.width / 2, last = src.height / 2 * 2 - 1;
     const uint8_t* rows[3];
     for (int i = 0; i < 3; ++i) rows[i] = src.row(std::clamp(2 * (row + i - 1), 0, last));
     for (int x = 0; x < columns; ++x) {
         const int above = rows[0][2 * x], here = rows[1][2 * x], below = rows[2][2 * x];
         sums[x + 1] = above + here + below;
-        squares[x + 1] =
-            round_to_int(static_cast<float>(above * above + here * here + below * below) * third);
+        squares[x + 1] = above * above + here * here + below * below;
     }
     sums[0] = sums[1], sums[columns + 1] = sums[columns];
     squares[0] = squares[1], squares[columns + 1] = squares[columns];
-    for (int x = 0; x < columns; ++x) {
-        const int mean = round_to_int(static_cast<float>(sums[x] + sums[x + 1] + sums[x + 2]) * ninth);
-        const int square =
-            round_to_int(static_cast<float>(squares[x] + squares[x + 1] + squares[x + 2]) * third);
-        const int half_variance = rounded<1>(std::max(square - mean * mean, 0)),
-                  divisor = half_variance + epsilon / 2;
-        const float slope =
-            static_cast<float>(half_variance * 32768) / static_cast<float>(std::max(divisor, 1));
-        to.a[x] = round_to_int(slope);
-        to.b[x] = mean - rounded<15>(to_nearest_even(static_cast<float>(mean) * slope));
+    for (int begin = 0; begin < columns; begin += enlarged_at_once) {
+        const int count = std::min(enlarged_at_once, columns - begin);
+        Enlarged epsilon;
+        enlarge<scale>(epsilons, begin, row, count, epsilon);
+        for (int i = 0; i < count; ++i) {
+            const int x = begin + i, sum = sums[x] + sums[x + 1] + sums[x + 2];
+            // 81 times that of nine samples. With a rounded mean it would be off by more than the noise.
+            const float variance = 9 * (squares[x] + squares[x + 1] + squares[x + 2]) - sum * sum;
+            const float divisor = variance + 81.0f / epsilon_one * epsilon[i];
+            const int slope = round_to_int(variance * 32768 / std::max(divisor, 1.0f));
+            to.a[x] = slope;
+            to.b[x] = round_to_int(static_cast<float>(sum * (32768 - slope)) * (1.0f / (9 * 256)));
+        }
     }
     to.a[columns] = to.a[columns - 1], to.b[columns] = to.b[columns - 1];
 }
@@ -152,8 +154,9 @@ VECTOR_CODE static void find_fixed_lines(Plane<const uint8_t> src, int row, int 
 VECTOR_CODE static void follow_fixed_lines(FixedLines above, FixedLines below, const uint8_t* from,
                                            uint8_t* to, int width) {
     const auto sample = [=](int left, int right, uint8_t value) {
-        return on_line(rounded<2>(above.a[left] + above.a[right] + below.a[left] + below.a[right]),
-                       rounded<2>(above.b[left] + above.b[right] + below.b[left] + below.b[right]), value);
+        const int a = above.a[left] + above.a[right] + below.a[left] + below.a[right],
+                  b = above.b[left] + above.b[right] + below.b[left] + below.b[right];
+        return rounded<17>(a * value + b * 256);
     };
 #pragma GCC ivdep   // the planes are apart
     for (int x = 0; x < width / 2; ++x) {
@@ -164,17 +167,19 @@ VECTOR_CODE static void follow_fixed_lines(FixedLines above, FixedLines below, c
     if (width % 2) to[width - 1] = sample(width / 2, width / 2, from[width - 1]);
 }
 
-void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
+                                  Plane<uint8_t> dst) {
     const int columns = src.width / 2;
     require(columns > 0 && src.height > 1, "The plane is too small for the guided filter.");
-    epsilon = std::clamp(epsilon, 0, 65535);
+    require(block == 4 || block == 8, "The guided filter knows blocks of 4 and 8 samples.");
+    const auto find_lines = block == 8 ? find_fixed_lines<2> : find_fixed_lines<1>;
     parallel_for_bands((src.height + 1) / 2, 16, [&](int begin, int end) {
         const Image<int> sums({columns + 2, 2});
         const Image<uint16_t> lines({columns + 1, 4});
         FixedLines here{lines->row(0), lines->row(1)}, next{lines->row(2), lines->row(3)};
-        find_fixed_lines(src, begin, epsilon, sums->row(0), sums->row(1), here);
+        find_lines(epsilons, src, begin, sums->row(0), sums->row(1), here);
         for (int row = begin; row < end; ++row) {
-            find_fixed_lines(src, row + 1, epsilon, sums->row(0), sums->row(1), next);
+            find_lines(epsilons, src, row + 1, sums->row(0), sums->row(1), next);
             follow_fixed_lines(here, here, src.row(2 * row), dst.row(2 * row), src.width);
             if (2 * row + 1 < src.height)
                 follow_fixed_lines(here, next, src.row(2 * row + 1), dst.row(2 * row + 1), src.width);

@@ -23,8 +23,6 @@ struct GuidedFilterParams {
 // The two planes may be one.
 void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uint8_t> src,
                                Plane<uint8_t> dst);
-// With scale 1, radius 1 and roundings of its own. The planes are distinct.
-void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<uint8_t> dst);
 
 // Calls filter(src, dst) for U and for V, as planes of their own. The two pictures may be one.
 template <class Filter> void filter_colours(Frame src, Nv12<uint8_t> dst, const Filter& filter) {
@@ -78,6 +76,12 @@ struct Lines {
     Grid<uint16_t> a, b;
 };
 Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params);
+
+// With scale 1, radius 1, and an epsilon for each block of 4x4 or 8x8 samples, in units of 1 / epsilon_one.
+// The grid has a margin of 1. The planes are distinct.
+inline constexpr int epsilon_one = 16;
+void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
+                                  Plane<uint8_t> dst);
 
 inline int on_line(uint16_t a, uint16_t b, uint8_t sample) {
     return std::min(rounded<15>(static_cast<int>(a * sample)) + b, 255);

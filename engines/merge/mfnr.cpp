@@ -15,9 +15,8 @@
 #include "platform/parallel.h"
 
 namespace {
-constexpr int one = 8192;               // a weight of 1
-constexpr int only_blend = 128;         // in ghost maps, where 0 stands for the first frame alone
-using Blocks = Plane<const uint16_t>;   // a sample for each 8x8 pixels
+constexpr int one = 8192;         // a weight of 1
+constexpr int only_blend = 128;   // in ghost maps, where 0 stands for the first frame alone
 
 // Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its
 // mean squared difference, noise included, as the settings expect. So that the colours' noise doesn't count
@@ -49,20 +48,30 @@ template <int together> VECTOR_CODE void add_difference(Plane<const uint8_t> ref
         }
 }
 
-// The share of each frame in each block
-std::vector<Image<uint16_t>> weights_of(std::span<const Frame> frames, const MfnrSettings& s) {
+struct Blocks {                             // of 8x8 pixels
+    std::vector<Image<uint16_t>> weights;   // the share of each frame
+    // The least mean squared difference between the first frame's luma and another's: twice the variance of
+    // their noise, where one of them shows the same
+    Image<float> difference;
+};
+
+Blocks compared(std::span<const Frame> frames, const MfnrSettings& s) {
     const double variance = std::min(65535.0, std::ceil(2 * s.noise_sigma * s.noise_sigma));
     const int strictness = variance ? static_cast<int>(std::min(one * s.nr_strength / variance, 32768.0)) : 0;
     const ZelSize size = blocks_of(frames[0].luma.size());
-    std::vector<Image<uint16_t>> weights;
+    Blocks blocks{{}, Image<float>(size)};
+    std::vector<Image<uint16_t>>& weights = blocks.weights;
     while (weights.size() < frames.size()) weights.emplace_back(size);
     parallel_for(size.height, [&](int row) {
+        float* const least = blocks.difference->row(row);
+        std::fill_n(least, size.width, 65535.0f);
         std::fill_n(weights[0]->row(row), size.width, one);
         std::vector<int> sums(size.width, one);
         const Image<int> columns({size.width * blend_block + 2, 1});
         for (size_t i = 1; i < frames.size(); ++i) {
             std::vector<double> differences(size.width);
             add_difference<1>(frames[0].luma, frames[i].luma, row, s.are_warped, columns->data, differences);
+            for (int x = 0; x < size.width; ++x) least[x] = std::min<float>(least[x], differences[x]);
             // Something else may be as bright, so colours count, too.
             add_difference<2>(frames[0].chroma, frames[i].chroma, row, s.are_warped, columns->data,
                               differences);
@@ -77,11 +86,11 @@ std::vector<Image<uint16_t>> weights_of(std::span<const Frame> frames, const Mfn
             for (int x = 0; x < size.width; ++x) weight[x] = (weight[x] * one + sums[x] / 2) / sums[x];
         }
     });
-    return weights;
+    return blocks;
 }
 
-template <class Value, class Result>
-Image<uint16_t> box_filtered(Blocks from, int radius, const Value& value, const Result& result) {
+template <class Value, class Result> Image<uint16_t> box_filtered(Plane<const uint16_t> from, int radius,
+                                                                  const Value& value, const Result& result) {
     Image<uint16_t> to(from.size());
     parallel_for(from.height, [&](int y) {
         const Image<int> rows({from.width + 2 * radius, 2});
@@ -93,8 +102,8 @@ Image<uint16_t> box_filtered(Blocks from, int radius, const Value& value, const 
 }
 
 // Where the first frame has a high share, the others show something else.
-Image<uint16_t> ghost_map(Blocks first_weights, double ratio, const MfnrSettings& s) {
-    const int threshold = static_cast<int>(ratio * one / 2), side = 2 * s.smooth_radius + 1;
+Image<uint16_t> ghost_map(Plane<const uint16_t> first_weights, const MfnrSettings& s) {
+    const int threshold = static_cast<int>(s.ghost_ratio * one / 2), side = 2 * s.smooth_radius + 1;
     const Image<uint16_t> grown = box_filtered(
         first_weights, s.erode_radius, [&](int weight) { return weight > threshold; },
         [](int ghosts) { return ghosts ? 0 : only_blend; });
@@ -103,30 +112,50 @@ Image<uint16_t> ghost_map(Blocks first_weights, double ratio, const MfnrSettings
         [&](int sum) { return box_mean(sum, 1.0 / (side * side)); });
 }
 
+// Leaves ghosts to the first frame alone. Returns the epsilon that smooths away what noise is left in each
+// block: the fewer frames it has, the more.
+Image<uint16_t> without_ghosts(const Image<uint16_t>& ghosts, int most, const Blocks& blocks) {
+    Image<uint16_t> epsilons(ghosts->size());
+    parallel_for(ghosts->height, [&](int y) {
+        for (int x = 0; x < ghosts->width; ++x) {
+            int first = one;
+            float squares = 0;
+            for (size_t i = 1; i < blocks.weights.size(); ++i) {
+                uint16_t& weight = blocks.weights[i]->row(y)[x];
+                weight = weight * ghosts->row(y)[x] / only_blend;
+                first -= weight;
+                squares += weight * weight;
+            }
+            blocks.weights[0]->row(y)[x] = first;
+            const float noise_left = (squares + first * first) / (one * one);
+            // Equal frames that were rounded otherwise differ by half a level.
+            const float noise = std::max(blocks.difference->row(y)[x] - 0.25f, 0.0f);
+            epsilons->row(y)[x] = std::min(std::min<float>(noise * noise_left, most) * epsilon_one, 65535.0f);
+        }
+    });
+    return epsilons;
+}
+
 // The grid has the margin that `enlarge` reads.
-Grid<uint16_t> grid_of(Blocks blocks) {
+Grid<uint16_t> grid_of(Plane<const uint16_t> blocks) {
     Grid<uint16_t> grid(blocks.size(), 1);
     grid.samples = ko_qv_get_roi<uint16_t>(blocks, widened({0, 0, blocks.width, blocks.height}, 1));
     return grid;
 }
 
-// Mixes a row of the blend into `out`, where it finds the smoothed first frame. Weights are enlarged 8 times
-// for luma, and 4 times for colours, of which two samples lie together.
-template <int together>
-VECTOR_CODE void blend_row(std::span<const Frame> frames, Plane<const uint8_t> Frame::*plane,
-                           std::span<const Grid<uint16_t>> weights, const Grid<uint16_t>& ghosts,
-                           bool are_warped, int y, Plane<uint8_t> out) {
+// Weights are enlarged 8 times for luma, and 4 times for colours, of which two samples lie together.
+template <int together> VECTOR_CODE void average_row(std::span<const Frame> frames,
+                                                     Plane<const uint8_t> Frame::*plane,
+                                                     std::span<const Grid<uint16_t>> weights, bool are_warped,
+                                                     int y, Plane<uint8_t> out) {
     for (int begin = 0; begin < out.width; begin += enlarged_at_once) {
         const int count = std::min(enlarged_at_once, out.width - begin);
-        Enlarged enlarged, share;
-        const auto spread = [&](int step) {   // to the samples that lie together
-            for (int x = 0; x < count / together; ++x)
-                for (int k = 0; k < together; ++k) share[x * together + k] = enlarged[x * step];
-        };
         int sums[enlarged_at_once] = {};   // in halves
         for (size_t i = 0; i < frames.size(); ++i) {
+            Enlarged enlarged, share;
             enlarge<together == 1 ? 3 : 2>(weights[i], begin / together, y, count / together, enlarged);
-            spread(1);
+            for (int x = 0; x < count / together; ++x)
+                for (int k = 0; k < together; ++k) share[x * together + k] = enlarged[x];
             // Warps round down: without the half level that they take, pictures get darker and greener.
             const int lacking = i && are_warped;
             const uint8_t* const samples = (frames[i].*plane).row(y) + begin;
@@ -135,42 +164,35 @@ VECTOR_CODE void blend_row(std::span<const Frame> frames, Plane<const uint8_t> F
                 sums[x] += sample * weight;
             }
         }
-        enlarge<3>(ghosts, begin, y * together, count, enlarged);
-        spread(together);
         uint8_t* const to = out.row(y) + begin;
-        for (int x = 0; x < count; ++x)
-            to[x] = blended(std::min(rounded<14>(sums[x]), 255), to[x], share[x], 7);
+        for (int x = 0; x < count; ++x) to[x] = std::min(rounded<14>(sums[x]), 255);
     }
 }
 
-void smooth(int epsilon, Plane<const uint8_t> from, Plane<uint8_t> to) {
+void smooth(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> from, Plane<uint8_t> to) {
     const bool has_neighbours = from.width > 1 && from.height > 1;
-    has_neighbours ? ko_qv_guided_filter_sfnr_sse(epsilon, from, to) : copy(from, to);
+    has_neighbours ? ko_qv_guided_filter_sfnr_sse(epsilons, block, from, to) : copy(from, to);
 }
 }
 
 void ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s, Nv12<uint8_t> out) {
     if (frames.size() == 1) return copy(frames[0], out);
-    const std::vector<Image<uint16_t>> weights = weights_of(frames, s);
-    std::vector<Grid<uint16_t>> grids;
-    for (const Image<uint16_t>& plane : weights) grids.push_back(grid_of(plane));
-    const auto blend_without = [&](const Image<uint16_t>& ghosts) {
-        const Grid<uint16_t> grid = grid_of(ghosts);
-        parallel_for(out.luma.height, [&](int y) {
-            blend_row<1>(frames, &Frame::luma, grids, grid, s.are_warped, y, out.luma);
-            if (y < out.chroma.height)
-                blend_row<2>(frames, &Frame::chroma, grids, grid, s.are_warped, y, out.chroma);
-        });
-    };
-    const Image<uint16_t> ghosts = ghost_map(weights[0], s.ghost_ratio, s);
-    if (ko_qv_log_get_dump_mask()) {
-        ko_qv_log_pgm_frame("WEIGHT_MAP", weights[0], 5);
-        ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
-        blend_without(ghost_map(weights[0], 2, s));   // the first frame never stands alone
-        ko_qv_log_ko_frame("Mfnr", {out});
-    }
-    smooth(s.epsilon, frames[0].luma, out.luma);
-    filter_colours(frames[0], out, [&](auto from, auto to) { smooth(s.epsilon, from, to); });
+    const Blocks blocks = compared(frames, s);
+    ko_qv_log_pgm_frame("WEIGHT_MAP", blocks.weights[0], 5);
+    const Image<uint16_t> ghosts = ghost_map(blocks.weights[0], s);
+    ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
+    const Grid<uint16_t> epsilons = grid_of(without_ghosts(ghosts, s.epsilon, blocks));
+    std::vector<Grid<uint16_t>> weights;
+    for (const Image<uint16_t>& plane : blocks.weights) weights.push_back(grid_of(plane));
+
+    const Nv12Image average(out.luma.size());
+    parallel_for(out.luma.height, [&](int y) {
+        average_row<1>(frames, &Frame::luma, weights, s.are_warped, y, average.luma);
+        if (y < out.chroma.height)
+            average_row<2>(frames, &Frame::chroma, weights, s.are_warped, y, average.chroma);
+    });
+    ko_qv_log_ko_frame("Mfnr", {average});
+    smooth(epsilons, blend_block, average.luma, out.luma);
+    filter_colours(average, out, [&](auto from, auto to) { smooth(epsilons, blend_block / 2, from, to); });
     ko_qv_log_ko_frame("Sfnr", {out});
-    blend_without(ghosts);
 }

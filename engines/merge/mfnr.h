@@ -1,5 +1,5 @@
 // Multi-frame noise reduction: averages the frames of a burst as far as they agree with the first one. Where
-// something moved, the first one stands alone, smoothed.
+// something moved, the first one stands alone. What noise is left is smoothed away within the picture.
 #pragma once
 #include <span>
 
@@ -11,7 +11,7 @@ struct MfnrSettings {
     double ghost_ratio = 1;   // half of it is the share above which the first frame stands alone
     int erode_radius = 3;     // how far ghosts grow, in blocks of 8x8 pixels
     int smooth_radius = 2;    // how softly they end
-    int epsilon = 0;          // of the filter that smooths the first frame
+    int epsilon = 0;          // the most that the filter may smooth, in squared levels
     bool are_warped = true;   // all frames but the first
 };
 

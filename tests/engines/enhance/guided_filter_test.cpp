@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <random>
 
 #include "core/error.h"
@@ -13,6 +14,12 @@ namespace {
 Image<uint8_t> noise(ZelSize size) {
     std::mt19937 random(size.width);
     return picture_of<uint8_t>(size, [&](int x, int y) { return x * 3 + y + random() % 40; });
+}
+
+// A block's epsilon, in sixteenths
+Grid<uint16_t> epsilons(ZelSize size, int block, const std::function<int(int x, int y)>& formula) {
+    return grid_of<uint16_t>({(size.width + block - 1) / block, (size.height + block - 1) / block}, 1,
+                             formula);
 }
 
 // The filter's definition at full size, sample by sample.
@@ -63,7 +70,8 @@ TEST(GuidedFilter, ConstantPlanesStay) {
             ko_qv_guided_filter_tiled({.scale = scale, .radius = 2, .epsilon = epsilon}, src, out);
             EXPECT_TRUE(same_samples(out, src)) << epsilon << ", " << scale;
         }
-        ko_qv_guided_filter_sfnr_sse(epsilon, src, out);
+        const auto all = epsilons({33, 18}, 8, [=](int, int) { return std::min(epsilon, 65535); });
+        ko_qv_guided_filter_sfnr_sse(all, 8, src, out);
         EXPECT_TRUE(same_samples(out, src)) << epsilon;
     }
 }
@@ -104,51 +112,35 @@ TEST(GuidedFilter, BoxesAreAsLargeAsTheirSumsAllow) {
     EXPECT_THROW(ko_qv_guided_filter_tiled({.radius = 91}, src, out), Error);
 }
 
-TEST(GuidedFilter, TheFixedFormHasItsRoundings) {
-    // At half size, a window of 10 to 90 around a sample of 50 that repeats: a line of 334 / 354 and 3
-    const Image<uint8_t> src =
-        picture_of<uint8_t>({6, 6}, [](int x, int y) { return 10 + 10 * (x / 2) + 30 * (y / 2); });
-    const Image<uint8_t> out({6, 6});
-    ko_qv_guided_filter_sfnr_sse(40, src, out);
-    EXPECT_EQ(out->row(2)[2], 50);
-
-    for (const ZelSize size : {ZelSize{2, 2}, {5, 3}, {70, 31}}) {
-        const Image<uint8_t> picture = noise(size), result(size);
-        ko_qv_guided_filter_sfnr_sse(300, picture, result);
-        const int columns = size.width / 2, last = size.height / 2 * 2 - 1;
-        const auto guide = [&](int i, int j) -> float {
-            return picture->row(std::clamp(2 * j, 0, last))[2 * std::clamp(i, 0, columns - 1)];
-        };
-        const auto line = [&](int i, int j, bool slope) {
-            i = std::clamp(i, 0, columns - 1);
-            float sum = 0, squares = 0;
-            for (int u = i - 1; u <= i + 1; ++u) {
-                float down = 0;
-                for (int v = j - 1; v <= j + 1; ++v) sum += guide(u, v), down += guide(u, v) * guide(u, v);
-                squares += std::nearbyint(down * (1.0f / 3));
-            }
-            const float mean = std::nearbyint(sum * (1.0f / 9)),
-                        square = std::nearbyint(squares * (1.0f / 3));
-            const float half = std::nearbyint(std::max(square - mean * mean, 0.0f) / 2);
-            const float quotient = half * 32768 / (half + 150);
-            return slope ? std::nearbyint(quotient)
-                         : mean - std::nearbyint(std::nearbyint(mean * quotient) / 32768);
-        };
-        EXPECT_TRUE(result ==
-                    picture_of<uint8_t>(
-                        size,
-                        [&](int x, int y) {
-                            const auto at = [&](bool slope) {
-                                const int i = x / 2, j = y / 2;
-                                return std::nearbyint((line(i, j, slope) + line(i + x % 2, j, slope) +
-                                                       line(i, j + y % 2, slope) +
-                                                       line(i + x % 2, j + y % 2, slope)) /
-                                                      4);
-                            };
-                            return std::min(std::nearbyint(at(true) * picture->row(y)[x] / 32768) + at(false),
-                                            255.0f);
-                        }))
-            << size.width;
-    }
+TEST(GuidedFilter, TheFixedFormFollowsItsDefinition) {
+    for (const ZelSize size : {ZelSize{2, 2}, {5, 3}, {70, 31}, {1100, 9}})
+        for (const int block : {4, 8}) {
+            const Image<uint8_t> picture = noise(size), result(size);
+            const auto of_blocks = epsilons(size, block, [](int x, int y) { return 100 * (x + 3 * y + 4); });
+            ko_qv_guided_filter_sfnr_sse(of_blocks, block, picture, result);
+            const int columns = size.width / 2, rows = size.height / 2;
+            const auto on_line = [&](int i, int j, double value) {
+                i = std::min(i, columns - 1);
+                double sum = 0, squares = 0;
+                for (int v = j - 1; v <= j + 1; ++v)
+                    for (int u = i - 1; u <= i + 1; ++u) {
+                        const double sample = picture->row(
+                            std::clamp(2 * v, 0, 2 * rows - 1))[2 * std::clamp(u, 0, columns - 1)];
+                        sum += sample, squares += sample * sample;
+                    }
+                const double x = (2 * i + 1.0) / block - 0.5, y = (2 * j + 1.0) / block - 0.5;   // in blocks
+                const double mean = sum / 9, variance = squares / 9 - mean * mean,
+                             slope = variance / (variance + 100 * (x + 3 * y + 4) / 16);
+                return mean + slope * (value - mean);
+            };
+            for (int y = 0; y < size.height; ++y)
+                for (int x = 0; x < size.width; ++x) {
+                    double sum = 0;
+                    for (const int i : {x / 2, (x + 1) / 2})
+                        for (const int j : {y / 2, (y + 1) / 2}) sum += on_line(i, j, picture->row(y)[x]);
+                    ASSERT_NEAR(result->row(y)[x], sum / 4, 0.52)
+                        << size.width << ", " << block << ": " << x << ", " << y;
+                }
+        }
 }
 }

@@ -99,27 +99,44 @@ Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
         return std::round(sum / 25);
     });
 
+    // Ghosts are the first frame's alone.
+    for (size_t i = 1; i < weights.size(); ++i)
+        weights[i] =
+            blocks([&](int x, int y) { return std::floor(weights[i].at(x, y) * smooth.at(x, y) / 128); });
+    weights[0] = blocks([&](int x, int y) {
+        float first = 8192;
+        for (size_t i = 1; i < weights.size(); ++i) first -= weights[i].at(x, y);
+        return first;
+    });
+    const auto epsilon = [&](int x, int y) {
+        x = std::clamp(x, 0, smooth.width - 1), y = std::clamp(y, 0, smooth.height - 1);
+        float least = 65535, squares = 0;
+        for (size_t i = 1; i < frames.size(); ++i) least = std::min<float>(least, difference(i, 0, 2, x, y));
+        for (const Floats& weight : weights) squares += weight.at(x, y) * weight.at(x, y);
+        return 16 * std::min<float>(std::max(least - 0.25f, 0.0f) * (squares / (8192 * 8192)), s.epsilon);
+    };
+    const Grid<uint16_t> epsilons = grid_of<uint16_t>({smooth.width, smooth.height}, 1, epsilon);
+
+    const Nv12Image average(size);
     Nv12Image out(size);
-    ko_qv_guided_filter_sfnr_sse(s.epsilon, frames[0].luma, out.luma);
-    copy(frames[0].chroma, out.chroma);
-    if (size.width > 3 && size.height > 3)
-        filter_colours(frames[0], out,
-                       [&](auto from, auto to) { ko_qv_guided_filter_sfnr_sse(s.epsilon, from, to); });
-    const auto mix = [&](Plane<const uint8_t> Frame::*plane, int together, Plane<uint8_t> to) {
+    const auto mean = [&](Plane<const uint8_t> Frame::*plane, int together, Plane<uint8_t> to) {
         parallel_for(to.height, [&](int y) {
             for (int x = 0; x < to.width; ++x) {
                 double sum = 0;
                 for (size_t i = 0; i < frames.size(); ++i)
                     sum += ((frames[i].*plane).row(y)[x] + lacking(i)) *
                            enlarged(weights[i], 8 / together, x / together, y);
-                const double blend = std::min(std::nearbyint(sum / 8192), 255.0),
-                             share = enlarged(smooth, 8, x / together * together, y * together) / 128;
-                to.row(y)[x] += std::nearbyint(blend * share) - std::nearbyint(to.row(y)[x] * share);
+                to.row(y)[x] = std::min(std::nearbyint(sum / 8192), 255.0);
             }
         });
     };
-    mix(&Frame::luma, 1, out.luma);
-    mix(&Frame::chroma, 2, out.chroma);
+    mean(&Frame::luma, 1, average.luma);
+    mean(&Frame::chroma, 2, average.chroma);
+    ko_qv_guided_filter_sfnr_sse(epsilons, 8, average.luma, out.luma);
+    copy(average.chroma, out.chroma);
+    if (size.width > 3 && size.height > 3)
+        filter_colours(average, out,
+                       [&](auto from, auto to) { ko_qv_guided_filter_sfnr_sse(epsilons, 4, from, to); });
     return out;
 }
 
@@ -163,7 +180,8 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
             images.push_back(rendered(size, {identity, sensor_noise(gain), 1u + i}, [](double, double) {
                 return Rgb{0.5f, 0.5f, 0.5f};
             }));
-        const MfnrSettings settings{.noise_sigma = noise_sigma, .ghost_ratio = 1.398, .are_warped = false};
+        const MfnrSettings settings{
+            .noise_sigma = noise_sigma, .ghost_ratio = 1.398, .epsilon = 90, .are_warped = false};
         const Nv12Image out(size);
         for (int count = 2; count <= 8; ++count) {
             ko_qv_mfnr(std::vector<Frame>(images.begin(), images.begin() + count), settings, out);
@@ -171,7 +189,7 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
             for (int y = 0; y < size.height; ++y)
                 for (int x = 0; x < size.width; ++x) squares += std::pow(out.luma->row(y)[x] - 127.5, 2);
             const double left = std::sqrt(squares / size.width / size.height) / (255 * sensor_noise(gain));
-            EXPECT_LT(left, 1.1 / std::sqrt(count)) << "gain " << gain << ", frames " << count;
+            EXPECT_LT(left, 0.6 / std::sqrt(count)) << "gain " << gain << ", frames " << count;
         }
     }
 }
