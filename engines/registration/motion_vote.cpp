@@ -122,10 +122,13 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     const ZelSize blocks = votes.weights->size();
     Histogram1D across, down;
     Histogram2D both;
+    float all = 0, resting = 0;   // the latter within a pixel
     for_inner_blocks(blocks, [&](int x, int y) {
         const auto [dx, dy] = vectors[y * blocks.width + x];
         const float weight = votes.weights->row(y)[x];
+        all += weight;
         const int farther = std::max(std::abs(dx), std::abs(dy));
+        if (farther <= 2) resting += weight;
         if (farther <= Histogram1D::rest) {
             across.votes[Histogram1D::rest + dx] += weight;
             down.votes[Histogram1D::rest + dy] += weight;
@@ -139,8 +142,13 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     const float moving = std::min(x.weight, y.weight);
     Vote vote{true, still.motion, x.range, y.range};
     if (still.weight > tuning.zeros_thr_w) return vote;
-    vote.is_clear =
-        !(tuning.flat_thr_ratio * (still.weight + votes.undecided) > moving) && moving > motion_min_area;
+
+    const auto outweighs = [&](float others) { return moving >= tuning.flat_thr_ratio * others; };
+    // In a room with plain walls few blocks can tell, and they are enough if they agree. Where only a person
+    // moves, some of what is behind stays at rest.
+    constexpr float few = 1 / 32.0f;
+    const bool few_agree = moving > few && outweighs(all - moving) && resting <= few * all;
+    vote.is_clear = few_agree || (moving > motion_min_area && outweighs(still.weight + votes.undecided));
     vote.motion = vote.is_clear ? HalfPixels{x.motion, y.motion} : HalfPixels{0, 0};
     return vote;
 }

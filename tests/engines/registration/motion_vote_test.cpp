@@ -29,8 +29,10 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
         {"200 pixels beside something else", {400, 60}, {-90, 300}, 1, 0, true, {400, 60}, 126},
         {"2 pixels beside some beyond counting", {4, 0}, {505, 0}, 1, 0, true, {4, 0}, 7.2f},
         {"nothing but white", {0, 0}, {0, 0}, 0, 1, false, {0, 0}, 6},
-        {"too little that can tell", {40, 0}, {40, 0}, 0.3f, 0.7f, false, {0, 0}, 18},
-        {"hardly any votes", {40, 0}, {40, 0}, 0.09f, 0, false, {0, 0}, 18},
+        {"hardly any votes", {40, 0}, {40, 0}, 0.03f, 0, false, {0, 0}, 18},
+        {"a room with plain walls", {40, 0}, {-90, 300}, 0.1f, 0.9f, true, {40, 0}, 18},
+        {"a person before a plain wall", {40, 0}, {0, 0}, 0.2f, 0.8f, false, {0, 0}, 18},
+        {"a slower one", {8, 0}, {0, 0}, 0.2f, 0.8f, false, {0, 0}, 8.4f},
     };
     for (const auto& c : cases) {
         std::vector<BlockVector> vectors(blocks.width * blocks.height, c.most);
