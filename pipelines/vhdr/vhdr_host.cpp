@@ -1,24 +1,10 @@
-#include "core/vector_code.h"
+#include "core/steps.h"
 #include "engines/registration/video_pyramid.clh"
 #include "pipelines/vhdr/vhdr_target.h"
-#include "platform/parallel.h"
 
 namespace {
-// As a device sees it. The first sample is where the plane starts.
-template <class Sample> DevicePlane shape_of(Plane<Sample> plane) {
-    return {0, plane.width, plane.height, plane.stride / int{sizeof(Sample)}};
-}
-
 VideoExposure exposure_of(Nv12<const uint16_t> frame) {
     return {frame.luma.data, shape_of(frame.luma), frame.chroma.data, shape_of(frame.chroma)};
-}
-
-// Calls body(first, y) as a device does, for each `samples_at_once` samples of a row.
-template <class Body> VECTOR_CODE void for_row(int width, int y, const Body& body) {
-    for (int first = 0; first < width; first += samples_at_once) body(first, y);
-}
-template <class Body> void for_samples(ZelSize size, const Body& body) {
-    parallel_for(size.height, [&](int y) { for_row(size.width, y, body); });
 }
 
 using Levels = std::array<Image<uint8_t>, coarsest_level + 1>;   // by their number
