@@ -117,16 +117,17 @@ void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
         s.chroma_erosion_gain = gain(p.chroma_erosion[i], 9, 512);
         s.luma_dilation_gain = gain(p.luma_dilation[i], 81, 4096);
         s.chroma_dilation_gain = gain(p.chroma_dilation[i], 81, 4096);
-        s.use_exclusion_mask = s.joint_exclusion = p.use_exclusion_mask[i];
-        params.luma_ramp = thresholds(p.luma).weights();
-        params.chroma_ramp = thresholds(p.chroma).weights();
+        s.use_exclusion_mask = p.use_exclusion_mask[i];
+        params.tables.joint_exclusion = p.use_exclusion_mask[i];
+        params.tables.luma_ramp = thresholds(p.luma).weights();
+        params.tables.chroma_ramp = thresholds(p.chroma).weights();
         params.motion = no_motion;
-        params.white_start = 255;
+        params.tables.white_start = 255;
         for (int c = 0; c < 3; ++c) {
-            auto& match = params.match_lut[c];
+            auto& match = params.tables.match[c];
             tables.match[i][c].read(match);
             const auto [low, high] = thresholds(p.comparable[c]);
-            params.mapped_range[c] = {low, high, match[24], match[190]};
+            params.tables.ranges[c] = {low, high, match[24], match[190]};
         }
         const Nv12<uint8_t> result = memory.picture(p.results[i], p.picture);
         copy(memory.picture(p.pictures[i], p.picture), result);

@@ -32,10 +32,6 @@ struct ko_qv_pwl_lut_reciprocal {
     }
 };
 
-// The colour of one exposure at the luminance of the composed picture, in linear light
-void set_luminance(const RgbBlocks<uint8_t>& exposure, const YuvBlocks& composed, const GammaCurves& gamma,
-                   Arithmetic arithmetic, RgbBlocks<uint16_t>& colour);
-
 // `picture` holds the composed luma. The exposures have its size.
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                              const ChromaBlendSettings& settings, const GammaCurves& gamma,

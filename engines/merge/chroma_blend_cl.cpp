@@ -6,7 +6,7 @@ static DeviceMemory table(ko_qv_opencl_handler& device, const auto& values) {
 
 ChromaBlendCl::ChromaBlendCl(ko_qv_opencl_handler& device)
     : device_(device),
-      blend_(device, "engines/merge/chroma_blend", "blend_chroma"),
+      blend_(device, "engines/merge/chroma_blend", "chroma_blended"),
       linear_(table(device, GammaCurves().linear)),
       codes_(table(device, GammaCurves().codes)) {}
 

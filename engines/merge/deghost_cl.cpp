@@ -5,37 +5,22 @@
 
 DeghostCl::DeghostCl(ko_qv_opencl_handler& device)
     : device_(device),
-      find_(device, "engines/merge/deghost", "find_ghosts"),
+      find_(device, "engines/merge/deghost", "ghosts_found"),
       add_columns_(device, "engines/merge/deghost", "add_columns"),
       amplify_(device, "engines/merge/deghost", "amplify"),
-      limit_(device, "engines/merge/deghost", "limit_ghosts"),
-      replace_(device, "engines/merge/deghost", "replace_ghosts") {}
-
-static DeghostTables tables_of(const DeghostParams& params) {
-    DeghostTables tables;
-    for (int c = 0; c < 3; ++c) {
-        std::copy_n(params.match_lut[c].data(), 256, tables.match[c]);
-        tables.white[c] = params.white[c];
-        tables.ranges[c] = params.mapped_range[c];
-    }
-    std::copy_n(params.luma_ramp.data(), 256, tables.luma_ramp);
-    std::copy_n(params.chroma_ramp.data(), 256, tables.chroma_ramp);
-    tables.white_start = params.white_start;
-    tables.joint_exclusion = params.settings.joint_exclusion;
-    return tables;
-}
+      limit_(device, "engines/merge/deghost", "ghosts_limited"),
+      replace_(device, "engines/merge/deghost", "ghosts_replaced") {}
 
 void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
                     const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
     auto& [luma, chroma, comparable, scratch] = maps_.of_size(device_, size);
     const auto& [columns] = columns_.of_size(device_, size);
-    const DeghostTables record = tables_of(params);
-    const DeviceMemory tables = DeviceMemory::copy_of(device_, &record, sizeof record);
-    const std::vector<zel::Span> rows = seen_blocks(params.motion, picture);
+    const DeviceMemory tables = DeviceMemory::copy_of(device_, &params.tables, sizeof params.tables);
+    const std::vector<int> rows = seen_blocks(params.motion, picture);
     const DeviceMemory seen = DeviceMemory::copy_of(device_, rows.data(), rows.size() * sizeof rows[0]);
 
-    find_.run(size, reference, frame, tables, luma.memory(), chroma.memory(), comparable);
+    find_.run(size, reference, tables, frame, luma.memory(), chroma.memory(), comparable);
     const DeghostSettings& settings = params.settings;
     const auto amplify = [&](const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
                              const DeviceImage<uint8_t>& to) {

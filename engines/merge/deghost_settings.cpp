@@ -6,7 +6,6 @@
 
 #include "core/blocks.h"
 #include "core/numbers.h"
-#include "platform/parallel.h"
 
 namespace {
 constexpr int bands = 5;   // of 50 tuning steps; beyond them, the dilation gain is 0
@@ -44,11 +43,11 @@ DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_thr
 // Sums of what count(first, row, histograms) finds in all blocks of a picture
 template <class Count> static std::array<Histogram, 3> count_blocks(Frame picture, const Count& count) {
     constexpr int band = 16;
-    std::vector<std::array<Histogram, 3>> parts((blocks_down(picture) + band - 1) / band);
-    parallel_for_bands(blocks_down(picture), band, [&](int begin, int end) {
-        for (int row = begin; row < end; ++row)
-            for (int first = 0; first < blocks_across(picture); first += blocks_at_once)
-                count(first, row, parts[begin / band]);
+    const ZelSize size = size_in_blocks(picture);
+    std::vector<std::array<Histogram, 3>> parts((size.height + band - 1) / band);
+    parallel_for_bands(size.height, band, [&](int begin, int end) {
+        for (int y = begin; y < end; ++y)
+            for_row(size.width, y, [&](int first, int row) { count(first, row, parts[begin / band]); });
     });
     std::array<Histogram, 3> sums{};
     for (const auto& part : parts)
@@ -59,33 +58,34 @@ template <class Count> static std::array<Histogram, 3> count_blocks(Frame pictur
 
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Frame picture) {
     const std::array<Histogram, 3> histograms = count_blocks(picture, [&](int first, int row, auto& counts) {
-        RgbBlocks<uint8_t> rgb;
-        to_rgb(load_blocks(picture, first, row), Arithmetic::single_precision, rgb);
-        const int count = std::min(blocks_at_once, blocks_across(picture) - first);
+        uint8_t rgb[3][4][samples_at_once];
+        load_rgb(const_nv12(picture), single_precision, first, row, rgb);
+        const int count = min(samples_at_once, size_in_blocks(picture).width - first);
         for (int channel = 0; channel < 3; ++channel)
             for (int pixel = 0; pixel < 4; ++pixel)
-                for (int i = 0; i < count; ++i) ++counts[channel][rgb.c[channel][pixel][i]];
+                for (int i = 0; i < count; ++i) ++counts[channel][rgb[channel][pixel][i]];
     });
     return {ko_qv_histogram_cdf(histograms[0], 28), ko_qv_histogram_cdf(histograms[1], 28),
             ko_qv_histogram_cdf(histograms[2], 28)};
 }
 
 std::optional<Colour> colour_of_white(Frame reference, Frame frame) {
+    const ZelSize size = size_in_blocks(reference);
     const std::array<Histogram, 3> histograms =
         count_blocks(reference, [&](int first, int row, auto& counts) {
-            RgbBlocks<uint8_t> white, seen;
-            to_rgb(load_blocks(reference, first, row), Arithmetic::single_precision, white);
-            to_rgb(load_blocks(frame, first, row), Arithmetic::single_precision, seen);
-            const int blocks = std::min(blocks_at_once, blocks_across(reference) - first);
+            uint8_t white[3][4][samples_at_once], seen[3][4][samples_at_once];
+            load_rgb(const_nv12(reference), single_precision, first, row, white);
+            load_rgb(const_nv12(frame), single_precision, first, row, seen);
+            const int blocks = min(samples_at_once, size.width - first);
             for (int pixel = 0; pixel < 4; ++pixel)
                 for (int i = 0; i < blocks; ++i) {
-                    const auto level = [&](int c) { return white.c[c][pixel][i]; };
+                    const auto level = [&](int c) { return white[c][pixel][i]; };
                     if (std::min({level(0), level(1), level(2)}) < 250) continue;
-                    for (int c = 0; c < 3; ++c) ++counts[c][seen.c[c][pixel][i]];
+                    for (int c = 0; c < 3; ++c) ++counts[c][seen[c][pixel][i]];
                 }
         });
     const int64_t count = std::accumulate(histograms[0].begin(), histograms[0].end(), int64_t{0});
-    if (count * 100 < int64_t{4} * blocks_across(reference) * blocks_down(reference)) return {};
+    if (count * 100 < int64_t{4} * size.width * size.height) return {};
     Colour medians;
     for (int c = 0; c < 3; ++c) {
         int level = 0;
@@ -134,37 +134,39 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
 }
 
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,
-                             const RgbDistributions& frame, const std::optional<Colour>& colour_of_white,
+                             const RgbDistributions& frame, const std::optional<Colour>& white,
                              const Motion& undone)
-    : settings(s),
-      motion(undone),
-      white(colour_of_white.value_or(Colour{})),
-      white_start(colour_of_white ? 234 : 255),
-      luma_ramp(s.luma.weights()),
-      chroma_ramp(s.chroma.weights()) {
+    : settings(s), motion(undone) {
+    tables.white_start = white ? 234 : 255;
+    tables.joint_exclusion = settings.joint_exclusion;
+    tables.luma_ramp = settings.luma.weights();
+    tables.chroma_ramp = settings.chroma.weights();
     for (int channel = 0; channel < 3; ++channel) {
-        match_lut[channel] = ko_qv_histogram_match(reference[channel], frame[channel]);
-        bridge_gaps(reference[channel], frame[channel], match_lut[channel]);
-        mapped_range[channel] = {std::max(match_lut[channel][settings.range_low], settings.range_low),
-                                 std::min(match_lut[channel][settings.range_high], settings.range_high),
-                                 match_lut[channel][24], match_lut[channel][190]};
+        ByteTable& match = tables.match[channel];
+        match = ko_qv_histogram_match(reference[channel], frame[channel]);
+        bridge_gaps(reference[channel], frame[channel], match);
+        tables.ranges[channel] = {std::max(match[settings.range_low], settings.range_low),
+                                  std::min(match[settings.range_high], settings.range_high), match[24],
+                                  match[190]};
+        tables.white[channel] = white ? (*white)[channel] : 0;
     }
     if (!settings.top_ramp_length) return;
     const int length = settings.top_ramp_length, start = 255 - length;
-    const int white = std::max({match_lut[0][start], match_lut[1][start], match_lut[2][start]});
-    for (auto& levels : match_lut) {
-        const float step = (white - levels[start]) / static_cast<float>(length);
-        for (int k = 0; k < length; ++k) levels[255 - k] = static_cast<uint8_t>(white - step * k);
+    const int top = std::max({tables.match[0][start], tables.match[1][start], tables.match[2][start]});
+    for (ByteTable& levels : tables.match) {
+        const float step = (top - levels[start]) / static_cast<float>(length);
+        for (int k = 0; k < length; ++k) levels[255 - k] = static_cast<uint8_t>(top - step * k);
     }
 }
 
 DeghostParams by_tables_alone(DeghostParams params) {
+    DeghostTables& tables = params.tables;
     for (int channel = 0; channel < 3; ++channel)
-        for (int level = params.white_start; level < 256; ++level) {
-            uint8_t& match = params.match_lut[channel][level];
-            const int share = std::min(level - params.white_start, 16);
-            match = rounded<4>(match * (16 - share) + params.white[channel] * share);
+        for (int level = tables.white_start; level < 256; ++level) {
+            uint8_t& match = tables.match[channel][level];
+            const int share = std::min(level - tables.white_start, 16);
+            match = rounded<4>(match * (16 - share) + tables.white[channel] * share);
         }
-    params.white_start = 255;
+    tables.white_start = 255;
     return params;
 }

@@ -43,12 +43,7 @@ struct DeghostParams {
 
     DeghostSettings settings;
     Motion motion;
-    std::array<uint8_t, 256> match_lut[3];   // from levels of the reference to those of the frame
-    // The match goes over to this colour while the reference's least channel rises by 16 levels.
-    Colour white;
-    int white_start;
-    GhostRange mapped_range[3];
-    std::array<uint8_t, 256> luma_ramp, chroma_ramp;   // from differences to weights
+    DeghostTables tables;
 };
 // For those who match each channel by its table alone: the way to white becomes a part of the tables.
 DeghostParams by_tables_alone(DeghostParams params);

@@ -6,34 +6,6 @@
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 
-VECTOR_CODE void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference) {
-    uint8_t white_share[4][blocks_at_once];
-    const bool has_white = find_white(reference.c, params.white_start, white_share);
-    for (int c = 0; c < 3; ++c) look_up(params.match_lut[c], reference.c[c], reference.c[c]);
-    if (has_white) blend_with_white(params.white.data(), white_share, reference.c);
-}
-
-VECTOR_CODE void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-                         const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts) {
-    int16_t differences[3][blocks_at_once];
-    find_differences(frame.c, reference.c, params.mapped_range, params.settings.joint_exclusion, differences,
-                     ghosts.comparable);
-    uint8_t luma[blocks_at_once], chroma[blocks_at_once];
-    if (arithmetic == Arithmetic::whole_numbers)
-        for (int i = 0; i < blocks_at_once; ++i) {
-            const int r = differences[0][i], g = differences[1][i], b = differences[2][i];
-            const int y = rounded<12>(1225 * r + 2404 * g + 467 * b),
-                      u = rounded<12>(-691 * r - 1357 * g + 2048 * b),
-                      v = rounded<12>(2048 * r - 1715 * g - 333 * b);
-            luma[i] = std::min(std::abs(y), 255);
-            chroma[i] = std::min(std::max(std::abs(u), std::abs(v)), 255);
-        }
-    else
-        split_differences(differences, luma, chroma);
-    look_up(params.luma_ramp, luma, ghosts.luma, blocks_at_once);
-    look_up(params.chroma_ramp, chroma, ghosts.chroma, blocks_at_once);
-}
-
 namespace {
 struct Amplification {
     uint16_t gain;

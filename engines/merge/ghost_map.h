@@ -1,18 +1,8 @@
-// Where the scene moved between two exposures, in maps of chroma's size.
+// Filters for maps of where the scene moved
 #pragma once
 #include "core/blocks.h"
 #include "core/image.h"
 #include "engines/merge/deghost_settings.h"
-
-struct GhostBlocks {
-    uint8_t luma[blocks_at_once], chroma[blocks_at_once];   // 0: at rest, 255: moved
-    uint8_t comparable[blocks_at_once];                     // 0 or 255
-};
-// Gives the reference the frame's brightness.
-void match(const DeghostParams& params, RgbBlocks<uint8_t>& reference);
-// The reference was matched.
-void compare(const RgbBlocks<uint8_t>& frame, const RgbBlocks<uint8_t>& reference,
-             const DeghostParams& params, Arithmetic arithmetic, GhostBlocks& ghosts);
 
 // Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths. Beyond the edges, these repeat. The radius is
 // 1, 2 or 4.

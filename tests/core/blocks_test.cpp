@@ -18,20 +18,20 @@ TEST(Blocks, ColoursAreThoseOfTheirChroma) {
     int differing = 0;
     for (int v = 0; v < 256; ++v)
         for (int y = 0; y < 256; ++y)
-            for (int first = 0; first < 256; first += blocks_at_once) {
-                for (int i = 0; i < blocks_at_once; ++i) {
+            for (int first = 0; first < 256; first += samples_at_once) {
+                for (int i = 0; i < samples_at_once; ++i) {
                     for (auto& pixel : yuv.y) pixel[i] = y;
                     yuv.u[i] = first + i, yuv.v[i] = v;
                 }
-                RgbBlocks<uint8_t> rgb;
-                to_rgb(yuv, Arithmetic::single_precision, rgb);
-                for (int i = 0; i < blocks_at_once; ++i) {
+                uint8_t rgb[3][4][samples_at_once];
+                to_rgb(&yuv, single_precision, rgb);
+                for (int i = 0; i < samples_at_once; ++i) {
                     const double u = first + i - 128;
                     const int expected[] = {clamped(y + 1.402 * (v - 128)),
                                             clamped(y - 0.344136 * u - 0.714136 * (v - 128)),
                                             clamped(y + 1.772 * u)};
                     for (int c = 0; c < 3; ++c) {
-                        const int difference = std::abs(rgb.c[c][3][i] - expected[c]);
+                        const int difference = std::abs(rgb[c][3][i] - expected[c]);
                         ASSERT_LE(difference, 1);
                         differing += difference;
                     }
@@ -41,13 +41,13 @@ TEST(Blocks, ColoursAreThoseOfTheirChroma) {
 }
 
 TEST(Blocks, GreyAndPrimariesReturn) {
-    RgbBlocks<uint8_t> rgb{};
-    for (int i = 0; i < blocks_at_once; ++i)
+    uint8_t rgb[3][4][samples_at_once];
+    for (int i = 0; i < samples_at_once; ++i)
         for (int pixel = 0; pixel < 4; ++pixel)
-            for (int c = 0; c < 3; ++c) rgb.c[c][pixel][i] = i < 60 ? 4 * i : i == 60 + c ? 255 : 0;
-    for (const auto arithmetic : {Arithmetic::single_precision, Arithmetic::whole_numbers}) {
+            for (int c = 0; c < 3; ++c) rgb[c][pixel][i] = i < 60 ? 4 * i : i == 60 + c ? 255 : 0;
+    for (const auto arithmetic : {single_precision, whole_numbers}) {
         YuvBlocks yuv;
-        to_yuv(rgb, arithmetic, yuv);
+        to_yuv(rgb, arithmetic, &yuv);
         for (int i = 0; i < 60; ++i) {
             ASSERT_EQ(yuv.y[2][i], 4 * i);
             ASSERT_EQ(yuv.u[i], 128);
@@ -63,7 +63,7 @@ TEST(Blocks, GreyAndPrimariesReturn) {
 }
 
 TEST(Blocks, WholeNumbersAreThoseOfPlanes) {
-    constexpr ZelSize size{2 * blocks_at_once, 2};
+    constexpr ZelSize size{2 * samples_at_once, 2};
     const Nv12Image picture(size), returned(size);
     const Picture rgb(Layout::rgb, size);
     std::mt19937 random(1);
@@ -73,14 +73,14 @@ TEST(Blocks, WholeNumbersAreThoseOfPlanes) {
                 row[x] = random();
         ko_qv_yuv420_to_rgb(picture, rgb);
         ko_qv_convert_planes(rgb, returned);
-        RgbBlocks<uint8_t> colours;
+        uint8_t colours[3][4][samples_at_once];
         YuvBlocks yuv;
-        to_rgb(load_blocks(picture, 0, 0), Arithmetic::whole_numbers, colours);
-        to_yuv(colours, Arithmetic::whole_numbers, yuv);
-        for (int i = 0; i < blocks_at_once; ++i) {
+        load_rgb(const_nv12(picture), whole_numbers, 0, 0, colours);
+        to_yuv(colours, whole_numbers, &yuv);
+        for (int i = 0; i < samples_at_once; ++i) {
             for (int pixel = 0; pixel < 4; ++pixel) {
                 const int x = 2 * i + pixel % 2, y = pixel / 2;
-                for (int c = 0; c < 3; ++c) ASSERT_EQ(colours.c[c][pixel][i], rgb->planes[c].row(y)[x]);
+                for (int c = 0; c < 3; ++c) ASSERT_EQ(colours[c][pixel][i], rgb->planes[c].row(y)[x]);
                 ASSERT_EQ(yuv.y[pixel][i], returned.luma->row(y)[x]);
             }
             ASSERT_EQ(yuv.u[i], returned.chroma->row(0)[2 * i]);
@@ -96,12 +96,16 @@ TEST(Blocks, PicturesOfAnySizeAreReadAndWritten) {
         for (const Plane<uint8_t> plane : {Plane<uint8_t>(from.luma), Plane<uint8_t>(from.chroma)})
             for (int y = 0; y < plane.height; ++y)
                 for (int x = 0; x < plane.width; ++x) plane.row(y)[x] = static_cast<uint8_t>(++sample * 37);
-        for (int row = 0; row < blocks_down(from); ++row)
-            for (int first = 0; first < blocks_across(from); first += blocks_at_once)
-                store_blocks(load_blocks(from, first, row), to, first, row);
+        const ZelSize blocks = size_in_blocks(from);
+        for_samples(blocks, [&](int first, int row) {
+            YuvBlocks copied;
+            load_blocks(const_nv12(from), first, row, &copied);
+            store_blocks(&copied, mutable_nv12(to), first, row);
+        });
         EXPECT_TRUE(same_samples(from, to)) << size.width;
-        const YuvBlocks last = load_blocks(from, 0, blocks_down(from) - 1);
-        const int end = std::min(blocks_across(from), blocks_at_once) - 1;
+        YuvBlocks last;
+        load_blocks(const_nv12(from), 0, blocks.height - 1, &last);
+        const int end = min(blocks.width, samples_at_once) - 1;
         EXPECT_EQ(last.y[3][end],
                   from.luma->row(size.height - 1)[std::min(2 * end + 1, size.width - 1)]);   // repeated
     }

@@ -130,20 +130,18 @@ TEST(ChromaBlend, PixelsAreBlendedByTheFormula) {
         }
         // All pixels of a block, so that its chroma can be told
         const auto block = [&](int i, int row) {
-            YuvBlocks yuv[3];
-            RgbBlocks<uint8_t> rgb[3], out;
-            const YuvBlocks composed = load_blocks(picture, i, row);
-            for (int k = 0; k < 3; ++k)
-                yuv[k] = load_blocks(frames[k], i, row), to_rgb(yuv[k], arithmetic, rgb[k]);
+            uint8_t rgb[3][3][4][samples_at_once], out[3][4][samples_at_once];
+            YuvBlocks composed, result;
+            load_blocks(const_nv12(picture), i, row, &composed);
+            for (int k = 0; k < 3; ++k) load_rgb(const_nv12(frames[k]), arithmetic, i, row, rgb[k]);
             for (int pixel = 0; pixel < 4; ++pixel) {
                 int exposures[3][3];
                 for (int k = 0; k < 3; ++k)
-                    for (int c = 0; c < 3; ++c) exposures[k][c] = rgb[k].c[c][pixel][0];
+                    for (int c = 0; c < 3; ++c) exposures[k][c] = rgb[k][c][pixel][0];
                 const auto colour = blended(composed.y[pixel][0], exposures, gamma, arithmetic);
-                for (int c = 0; c < 3; ++c) out.c[c][pixel][0] = colour[c];
+                for (int c = 0; c < 3; ++c) out[c][pixel][0] = colour[c];
             }
-            YuvBlocks result;
-            to_yuv(out, arithmetic, result);
+            to_yuv(out, arithmetic, &result);
             return result;
         };
         Nv12Image expected(size);

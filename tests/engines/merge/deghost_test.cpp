@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "engines/merge/ghost_map.h"
@@ -57,15 +58,15 @@ TEST(Deghost, TablesFollowTheHistograms) {
     for (int i = 0; i < 128; ++i) frame[i] = 20;
     const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
     const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
-    EXPECT_EQ(dark.match_lut[0][101], 50);
-    EXPECT_EQ(dark.match_lut[2][200], 99);
-    EXPECT_EQ(dark.match_lut[1][255], dark.match_lut[1][250]);
-    EXPECT_EQ(dark.mapped_range[0].low, 0);
-    EXPECT_EQ(dark.mapped_range[0].high, 114);
-    EXPECT_EQ(dark.luma_ramp[4], 0);
-    EXPECT_EQ(dark.luma_ramp[5], 0);
-    EXPECT_EQ(dark.luma_ramp[8], 109);   // 3 * 4662 / 128
-    EXPECT_EQ(dark.luma_ramp[12], 255);
+    EXPECT_EQ(dark.tables.match[0][101], 50);
+    EXPECT_EQ(dark.tables.match[2][200], 99);
+    EXPECT_EQ(dark.tables.match[1][255], dark.tables.match[1][250]);
+    EXPECT_EQ(dark.tables.ranges[0].low, 0);
+    EXPECT_EQ(dark.tables.ranges[0].high, 114);
+    EXPECT_EQ(dark.tables.luma_ramp[4], 0);
+    EXPECT_EQ(dark.tables.luma_ramp[5], 0);
+    EXPECT_EQ(dark.tables.luma_ramp[8], 109);   // 3 * 4662 / 128
+    EXPECT_EQ(dark.tables.luma_ramp[12], 255);
 }
 
 // One 2x2 block by the definition, whose reference was matched
@@ -77,12 +78,12 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         float seen = 0, matched = 0;
         for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += reference[c][i];
         seen = std::nearbyint(seen / 4), matched = std::nearbyint(matched / 4);
-        above[c] = seen >= p.mapped_range[c].low || matched >= p.mapped_range[c].low;
-        below[c] = seen < p.mapped_range[c].high || matched < p.mapped_range[c].high;
+        above[c] = seen >= p.tables.ranges[c].low || matched >= p.tables.ranges[c].low;
+        below[c] = seen < p.tables.ranges[c].high || matched < p.tables.ranges[c].high;
         const float size = std::abs(matched - seen), sign = matched < seen ? -1 : 1;
-        const float margin = std::floor(std::max(p.match_lut[c][24] - matched, 0.0f) / 4);
+        const float margin = std::floor(std::max(p.tables.match[c][24] - matched, 0.0f) / 4);
         difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
-        const bool hides = !below[c] || (matched < seen && matched >= p.match_lut[c][190]);
+        const bool hides = !below[c] || (matched < seen && matched >= p.tables.match[c][190]);
         beside_white[c] = hides ? 0 : sign * std::max(size - 48, 0.0f);
         has_white = has_white || !below[c];
         counts = counts || beside_white[c] != 0;
@@ -95,12 +96,13 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         const auto twelve_bits = [&](int of_r, int of_g, int of_b) {
             return size((of_r * r + of_g * g + of_b * b) / 4096);
         };
-        weights[0] = p.luma_ramp[twelve_bits(1225, 2404, 467)];
-        weights[1] = p.chroma_ramp[std::max(twelve_bits(-691, -1357, 2048), twelve_bits(2048, -1715, -333))];
+        weights[0] = p.tables.luma_ramp[twelve_bits(1225, 2404, 467)];
+        weights[1] =
+            p.tables.chroma_ramp[std::max(twelve_bits(-691, -1357, 2048), twelve_bits(2048, -1715, -333))];
     } else {
-        weights[0] = p.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
-        weights[1] = p.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
-                                            size(0.5f * r - 0.41869f * g - 0.08131f * b))];
+        weights[0] = p.tables.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
+        weights[1] = p.tables.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
+                                                   size(0.5f * r - 0.41869f * g - 0.08131f * b))];
     }
     weights[2] = (apart ? counts : above[1] && below[1]) ? 255 : 0;
 }
@@ -112,34 +114,37 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
             const Arithmetic arithmetic = both[round % 2];
             const Colour white{200, 210, 220};
             const DeghostParams p = params(darker, darker ? std::optional(white) : std::nullopt);
-            RgbBlocks<uint8_t> frame, reference;
+            uint8_t frame[3][4][samples_at_once], reference[3][4][samples_at_once];
             const int base = random() % 256, spread = random() % 160 + 1;
             for (int c = 0; c < 3; ++c)
                 for (int pixel = 0; pixel < 4; ++pixel)
-                    for (int i = 0; i < blocks_at_once; ++i) {
-                        frame.c[c][pixel][i] = std::min<int>(base + random() % spread, 255);
-                        reference.c[c][pixel][i] = std::min<int>(base + random() % spread, 255);
+                    for (int i = 0; i < samples_at_once; ++i) {
+                        frame[c][pixel][i] = std::min<int>(base + random() % spread, 255);
+                        reference[c][pixel][i] = std::min<int>(base + random() % spread, 255);
                     }
-            const RgbBlocks<uint8_t> before = reference;
-            GhostBlocks ghosts;
-            match(p, reference);
-            compare(frame, reference, p, arithmetic, ghosts);
-            for (int i = 0; i < blocks_at_once; ++i) {
+            uint8_t matched[3][4][samples_at_once], luma[samples_at_once], chroma[samples_at_once],
+                comparable[samples_at_once];
+            int16_t differences[3][samples_at_once];
+            std::copy_n(reference[0][0], sizeof reference, matched[0][0]);
+            match(&p.tables, matched);
+            find_differences(frame, matched, &p.tables, differences, comparable);
+            weigh(differences, &p.tables, arithmetic, luma, chroma);
+            for (int i = 0; i < samples_at_once; ++i) {
                 int f[3][4], r[3][4], expected[3];
                 for (int pixel = 0; pixel < 4; ++pixel) {
-                    const auto level = [&](int c) { return before.c[c][pixel][i]; };
+                    const auto level = [&](int c) { return reference[c][pixel][i]; };
                     const int least = std::min({level(0), level(1), level(2)});
                     const double share = darker ? std::clamp((least - 234) / 16.0, 0.0, 1.0) : 0;
                     for (int c = 0; c < 3; ++c) {
-                        f[c][pixel] = frame.c[c][pixel][i], r[c][pixel] = reference.c[c][pixel][i];
-                        const int matched = p.match_lut[c][level(c)];
-                        ASSERT_EQ(r[c][pixel], std::nearbyint(matched + (white[c] - matched) * share));
+                        f[c][pixel] = frame[c][pixel][i], r[c][pixel] = matched[c][pixel][i];
+                        const int code = p.tables.match[c][level(c)];
+                        ASSERT_EQ(r[c][pixel], std::nearbyint(code + (white[c] - code) * share));
                     }
                 }
                 compare_block(f, r, p, arithmetic, expected);
-                ASSERT_EQ(ghosts.luma[i], expected[0]);
-                ASSERT_EQ(ghosts.chroma[i], expected[1]);
-                ASSERT_EQ(ghosts.comparable[i], expected[2]);
+                ASSERT_EQ(luma[i], expected[0]);
+                ASSERT_EQ(chroma[i], expected[1]);
+                ASSERT_EQ(comparable[i], expected[2]);
             }
         }
 }
@@ -182,7 +187,10 @@ TEST(Deghost, BoxesHaveRoundedMeansAndGains) {
     }
 }
 
-TEST(Deghost, RowsAreBlendedByTheFormula) {
+TEST(Deghost, GhostsAreReplacedByTheFormula) {
+    DeghostTables tables{};   // leave the reference as it is
+    for (ByteTable& levels : tables.match) std::iota(levels.begin(), levels.end(), 0);
+    tables.white_start = 255;
     const auto share = [](int a, int b) { return int(std::nearbyint(a * b / 256.0)); };
     const auto blend = [&](int frame, int matched, int weight) {
         return std::clamp(frame + share(matched, weight) - share(frame, weight), 0, 255);
@@ -191,10 +199,17 @@ TEST(Deghost, RowsAreBlendedByTheFormula) {
         std::mt19937 random(width);
         const auto noise = [&](int, int) { return static_cast<uint8_t>(random()); };
         const ZelSize size{width, 5}, half{(width + 1) / 2, 3};
-        Nv12Image frame(size), matched(size);
-        frame.luma = picture_of<uint8_t>(size, noise), matched.luma = picture_of<uint8_t>(size, noise);
+        Nv12Image frame(size), reference(size), matched(size);
+        frame.luma = picture_of<uint8_t>(size, noise), reference.luma = picture_of<uint8_t>(size, noise);
         frame.chroma = picture_of<uint8_t>({width / 2 * 2, 2}, noise);
-        matched.chroma = picture_of<uint8_t>({width / 2 * 2, 2}, noise);
+        reference.chroma = picture_of<uint8_t>({width / 2 * 2, 2}, noise);
+        for_samples(half, [&](int first, int row) {   // as it returns from red, green and blue
+            uint8_t rgb[3][4][samples_at_once];
+            YuvBlocks blocks;
+            load_rgb(const_nv12(reference), single_precision, first, row, rgb);
+            to_yuv(rgb, single_precision, &blocks);
+            store_blocks(&blocks, mutable_nv12(matched), first, row);
+        });
         const Image<uint8_t> luma = picture_of<uint8_t>(half, noise),
                              chroma = picture_of<uint8_t>(half, noise);
         const auto weight = [&](int x, int y) {
@@ -211,11 +226,11 @@ TEST(Deghost, RowsAreBlendedByTheFormula) {
         const Image<uint8_t> colours = picture_of<uint8_t>({width / 2 * 2, 2}, [&](int x, int y) {
             return blend(frame.chroma->row(y)[x], matched.chroma->row(y)[x], chroma->row(y)[x / 2]);
         });
-        std::vector<uint8_t> scratch(2 * half.width);
-        for (int row = 0; row < 3; ++row)
-            blend_rows({matched.luma->part({0, 2 * row, width, std::min(2, 5 - 2 * row)}),
-                        matched.chroma->part({0, row, width / 2 * 2, std::min(1, 2 - row)})},
-                       {luma, chroma}, row, scratch.data(), frame);
+        for_samples(half, [&](int first, int row) {
+            replace_ghosts({const_nv12(reference), &tables, single_precision},
+                           {luma->data, chroma->data, shape_of<uint8_t>(luma)}, mutable_nv12(frame), first,
+                           row);
+        });
         EXPECT_TRUE(same_samples(frame.luma, expected)) << width;
         EXPECT_TRUE(same_samples(frame.chroma, colours)) << width;
     }
