@@ -58,40 +58,20 @@ std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture,
     return pyramid;
 }
 
-// What one row of a level takes from each exposure
-struct FusedRow {
-    const uint8_t* level[3];
-    // Four times the samples of the level below, expanded. The smallest level has 0 there.
-    const int16_t *next[3], *result;
-};
-VECTOR_CODE void fuse_row(const FusedRow& in, const ExposureWeights& weights, int gain, int width,
+// Looks up the weights, for which `scratch` has room.
+VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int gain, int width,
                           int16_t* scratch, uint8_t* out) {
-    int16_t *const dark = scratch, *const middle = scratch + width;
-    look_up(weights.dark, in.level[0], dark, width);
-    look_up(weights.middle, in.level[1], middle, width);
-    const uint8_t *const a = in.level[0], *const b = in.level[1], *const c = in.level[2];
-    const int16_t *const next_a = in.next[0], *const next_b = in.next[1], *const next_c = in.next[2],
-                         *const result = in.result;
-    const float of_black = weights.of_black();
-    for (int x = 0; x < width; ++x)
-        out[x] = fused({a[x], b[x], c[x], next_a[x], next_b[x], next_c[x], result[x]}, dark[x], middle[x],
-                       gain, of_black);
+    look_up(weights.dark, rows.a, scratch, width);
+    look_up(weights.middle, rows.b, scratch + width, width);
+    rows.dark = scratch, rows.middle = scratch + width;
+    fuse_rows(rows, gain, weights.of_black(), width, out);
 }
 }
 
-static void reduce_down(const uint8_t* const (&rows)[5], int width, uint8_t* out) {
-    for (int x = 0; x < width; ++x)
-        out[x] = reduced(rows[0][x], rows[1][x], rows[2][x], rows[3][x], rows[4][x]);
-}
-
-// The row has room for two samples on either side.
-static void reduce_across(uint8_t* row, int width, uint8_t* out) {
-    row[-2] = row[-1] = row[0];
-    row[width] = row[width + 1] = row[width - 1];
-    for (int x = 0; x < half_up(width); ++x) {
-        const uint8_t* const at = row + 2 * x;
-        out[x] = reduced(at[-2], at[-1], at[0], at[1], at[2]);
-    }
+// The row with its edges repeated, for which it has room on either side
+template <int beyond, class Sample> static const Sample* with_edges(Sample* row, int width) {
+    for (int i = 1; i <= beyond; ++i) row[-i] = row[0], row[width - 1 + i] = row[width - 1];
+    return row - beyond;
 }
 
 VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* scratch,
@@ -104,25 +84,14 @@ VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic ari
         for (int i = 0; i < 5; ++i) {
             uint8_t* const reduced = whole + width + 2 + i * half;
             std::copy_n(rows[i], width, whole);
-            reduce_across(whole, width, reduced);
+            reduce_across(with_edges<2>(whole, width), half, reduced);
             rows[i] = reduced;
         }
         reduce_down(rows, half, out);
     } else {
         reduce_down(rows, width, whole);
-        reduce_across(whole, width, out);
+        reduce_across(with_edges<2>(whole, width), half, out);
     }
-}
-
-// The row has room for one sample on either side.
-static void expand_across(int16_t* row, int columns, int width, int16_t* out) {
-    row[-1] = row[0];
-    row[columns] = row[columns - 1];
-    for (int x = 0; x < width / 2; ++x) {
-        out[2 * x] = upon_columns(row[x - 1], row[x], row[x + 1]);
-        out[2 * x + 1] = between_columns(row[x], row[x + 1]);
-    }
-    if (width % 2) out[width - 1] = upon_columns(row[width / 2 - 1], row[width / 2], row[width / 2 + 1]);
 }
 
 VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic,
@@ -135,7 +104,7 @@ VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Ar
         int16_t* const wide = narrow + columns + 1;
         for (int i = row % 2; i < 3; ++i) {
             for (int x = 0; x < columns; ++x) narrow[x] = 4 * rows[i][x];
-            expand_across(narrow, columns, width, i ? wide + (i - 1) * width : out);
+            expand_across(with_edges<1>(narrow, columns), width, i ? wide + (i - 1) * width : out);
         }
         const int16_t *const here = wide, *const below = wide + width;
         if (row % 2)
@@ -144,12 +113,8 @@ VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Ar
             for (int x = 0; x < width; ++x) out[x] = rounded<3, uint16_t>(out[x] + 6 * here[x] + below[x]);
         return;
     }
-    const uint8_t *const above = rows[0], *const here = rows[1], *const below = rows[2];
-    if (row % 2)
-        for (int x = 0; x < columns; ++x) narrow[x] = between_rows(here[x], below[x]);
-    else
-        for (int x = 0; x < columns; ++x) narrow[x] = upon_rows(above[x], here[x], below[x]);
-    expand_across(narrow, columns, width, out);
+    expand_down(rows, row, columns, narrow);
+    expand_across(with_edges<1>(narrow, columns), width, out);
 }
 
 void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
@@ -180,11 +145,11 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
                                    expanded->row(i));
                     expand_row(last, y, width, arithmetic, scratch->data, expanded->row(3));
                 }
-                const FusedRow row{
-                    {pyramids[0][level].row(y), pyramids[1][level].row(y), pyramids[2][level].row(y)},
-                    {expanded->row(0), expanded->row(1), expanded->row(2)},
-                    expanded->row(3)};
-                fuse_row(row, weights, gain, width, scratch->data, to.row(y));
+                const auto seen = [&](int i) { return pyramids[i][level].row(y); };
+                const auto below = [&](int i) { return expanded->row(i); };   // 0 for the smallest level
+                const FusedRows rows{seen(0),  seen(1),  seen(2), below(0), below(1),
+                                     below(2), below(3), {},      {}};
+                fuse_row(rows, weights, gain, width, scratch->data, to.row(y));
             }
         });
         last = std::move(current);
