@@ -19,11 +19,10 @@
 #include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_HDR";
-static constexpr const char* step_tags[] = {"KO_QV_HDR_CPU", "KO_QV_HDR_V2", "KO_QV_HDR_GPU", tag,
-                                            "KO_QV_HDR_V2"};   // of each target
 
-ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, int columns)
-    : bypass(!t.hdr_level),
+ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, const char* step_tag, int columns)
+    : step_tag(step_tag),
+      bypass(!t.hdr_level),
       most_columns(columns),
       target_(std::move(target)),
       deghost_{{true, t.dg_luma_thr, t.dg_chroma_thr}, {false, t.dg_luma_thr, t.dg_chroma_thr}},
@@ -98,24 +97,25 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     composition->finish();
 }
 
+static ko_qv_hdr* made_for(int target, ko_qv_context* context, ZelSize size, const HdrTuning& tuning) {
+    constexpr int columns = ko_qv_warp_descr::most_columns;
+    switch (target) {
+        case KO_QV_TARGET_CPU: return new ko_qv_hdr(hdr_cpu(), tuning, "KO_QV_HDR_CPU");
+        case KO_QV_TARGET_IPU: return new ko_qv_hdr(hdr_ipu(context, size), tuning, "KO_QV_HDR_V2", columns);
+        case KO_QV_TARGET_GPU: return new ko_qv_hdr(hdr_opencl(context), tuning, "KO_QV_HDR_GPU");
+        case KO_QV_TARGET_REFERENCE:
+            return new ko_qv_hdr(hdr_reference(context), tuning, "KO_QV_HDR_V2", columns);
+    }
+    throw Error(KO_QV_ERR_ARGUMENT, "Target not supported.");
+}
+
 ko_qv_err ko_qv_hdr_init(ko_qv_hdr** hdr, ko_qv_context* context, int32_t width, int32_t height,
                          const ko_qv_binary_data* tuning, int32_t target) {
     const StepTimer timer("ko_qv_hdr_init");
     if (hdr) *hdr = nullptr;
     return guarded(tag, [&] {
         require(hdr, "NULL pointer passed as argument to function.");
-        const HdrTuning tuned = hdr_tuning_from(tuning);
-        constexpr int columns = ko_qv_warp_descr::most_columns;
-        switch (target) {
-            case KO_QV_TARGET_CPU: *hdr = new ko_qv_hdr(hdr_cpu(), tuned); break;
-            case KO_QV_TARGET_IPU:
-                *hdr = new ko_qv_hdr(hdr_ipu(context, {width, height}), tuned, columns);
-                break;
-            case KO_QV_TARGET_GPU: *hdr = new ko_qv_hdr(hdr_opencl(context), tuned); break;
-            case KO_QV_TARGET_REFERENCE: *hdr = new ko_qv_hdr(hdr_reference(context), tuned, columns); break;
-            default: require(false, "Target not supported.");
-        }
-        (*hdr)->step_tag = step_tags[target];
+        *hdr = made_for(target, context, {width, height}, hdr_tuning_from(tuning));
     });
 }
 

@@ -16,13 +16,14 @@ struct HdrTuning {
 HdrTuning hdr_tuning_from(const ko_qv_binary_data* container);
 
 struct ko_qv_hdr {
-    ko_qv_hdr(HdrTarget target, const HdrTuning& tuning, int most_columns = INT_MAX);
+    ko_qv_hdr(HdrTarget target, const HdrTuning& tuning, const char* step_tag = "KO_QV_HDR_CPU",
+              int most_columns = INT_MAX);
 
     // All frames have the picture's size. Without a gamma table, BT.709 serves.
     void compose(const Bracket& frames, const Bracket& postviews, std::span<const uint16_t> gamma,
                  Nv12<uint8_t> picture) const;
 
-    const char* step_tag = "KO_QV_HDR_CPU";   // in the log
+    const char* const step_tag;   // in the log
     const bool bypass;
     const int most_columns;   // of a picture
 

@@ -38,21 +38,24 @@ void log_motions(const char* tag, std::span<const GlobalMotion> motions) {
     if (is_on(UllDump::motion)) ko_qv_log_warp_params(found);
 }
 
+// At level 0 the first frame is the result, and no target starts.
+template <class Version, class Start>
+static std::unique_ptr<UllVersion> started(const UllTuning& tuning, const Start& target) {
+    return tuning.level ? std::make_unique<Version>(target(), tuning) : nullptr;
+}
 static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
                                                ko_qv_context* context, ZelSize size) {
-    if (target < 0 || target > KO_QV_TARGET_REFERENCE_V2)
-        throw Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
-    if (target == KO_QV_TARGET_REFERENCE_V2 || target == KO_QV_TARGET_GPU_V2) {
-        const UllTuning tuning = ull_v2_tuning_from(container);
-        if (!tuning.level) return nullptr;
-        return std::make_unique<UllV2>(target == KO_QV_TARGET_GPU_V2 ? ull_opencl(*context) : ull_cpu(),
-                                       tuning);
+    switch (target) {
+        case KO_QV_TARGET_CPU: return started<UllV1>(ull_v1_tuning_from(container), ull_v1_cpu);
+        case KO_QV_TARGET_IPU:
+            return started<UllV1>(ull_v1_tuning_from(container), [&] { return ull_v1_ipu(context, size); });
+        case KO_QV_TARGET_REFERENCE_V2: return started<UllV2>(ull_v2_tuning_from(container), ull_cpu);
+        case KO_QV_TARGET_GPU_V2:
+            return started<UllV2>(ull_v2_tuning_from(container), [&] { return ull_opencl(*context); });
     }
-    require(target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU, "Target not supported.");
-    const UllTuning tuning = ull_v1_tuning_from(container);
-    if (!tuning.level) return nullptr;
-    return std::make_unique<UllV1>(target == KO_QV_TARGET_CPU ? ull_v1_cpu() : ull_v1_ipu(context, size),
-                                   tuning);
+    const bool is_known = target >= 0 && target <= KO_QV_TARGET_REFERENCE_V2;   // to other pipelines
+    throw is_known ? Error(KO_QV_ERR_ARGUMENT, "Target not supported.")
+                   : Error(KO_QV_ERR_GENERAL, "Failed to initialize ULL - unknown version.");
 }
 
 ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width, int32_t height,

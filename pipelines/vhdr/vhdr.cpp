@@ -45,12 +45,10 @@ void ko_qv_vhdr::compose(const ExposurePair& frames, const VideoPicture& picture
 }
 
 static VhdrTarget target_for(int target, ko_qv_context& context, ZelSize size) {
-    if (target == KO_QV_TARGET_REFERENCE || target == KO_QV_TARGET_REFERENCE_V2) return vhdr_host();
-    if (target == KO_QV_TARGET_GPU_V2) {
-        ko_qv_opencl_handler* const device = opencl_device(context);
-        require(device, "Failed to get OpenCL handler from QV context");
-        print_opencl_device_info(*device);
-        return vhdr_opencl(*device, size, motion_accelerator(*device));
+    switch (target) {
+        case KO_QV_TARGET_REFERENCE:
+        case KO_QV_TARGET_REFERENCE_V2: return vhdr_host();
+        case KO_QV_TARGET_GPU_V2: return vhdr_opencl(context, size);
     }
     ko_qv_log_plain("Target device not supported.\n");
     throw Error(KO_QV_ERR_ARGUMENT, "Failed to find operations for the specified target.");

@@ -122,6 +122,12 @@ class VhdrOpencl : public VhdrComposition {
 };
 }
 
+VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame) {
+    ko_qv_opencl_handler* const device = opencl_device(context);
+    require(device, "Failed to get OpenCL handler from QV context");
+    print_opencl_device_info(*device);
+    return vhdr_opencl(*device, frame, motion_accelerator(*device));
+}
 VhdrTarget vhdr_opencl(ko_qv_opencl_handler& device, ZelSize frame,
                        std::unique_ptr<MotionAccelerator> accelerator) {
     const auto workshop = std::make_shared<Workshop>(device, frame, std::move(accelerator));

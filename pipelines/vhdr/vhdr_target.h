@@ -48,6 +48,7 @@ class VhdrComposition {
 using VhdrTarget =
     std::function<std::unique_ptr<VhdrComposition>(const ExposurePair& frames, const VideoPicture& picture)>;
 VhdrTarget vhdr_host();
+VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame);
 // Without an accelerator, a kernel searches.
 VhdrTarget vhdr_opencl(ko_qv_opencl_handler& device, ZelSize frame,
                        std::unique_ptr<MotionAccelerator> accelerator);
