@@ -6,7 +6,7 @@
 
 #include "host.h"
 #include "scenes/room.h"
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 // How far, in pixels, the motions in the library's dump take a corner from where it is.
 static double motion_error(const std::filesystem::path& folder, const Burst& burst, const Homography& dark,

@@ -2,7 +2,7 @@
 
 #include "host.h"
 #include "picture.h"
-#include "tests/support/qvf.h"
+#include "scenes/qvf.h"
 
 static Burst noisy_burst(const Options& o, const ko_frame& truth) {
     const StillLife scene(o.width, o.height, o.seed);

@@ -8,7 +8,7 @@
 #include "core/memory.h"
 #include "core/timer.h"
 #include "platform/system.h"
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 TEST(Context, HostMemoryTakesBothFunctions) {
     static int allocated, freed;

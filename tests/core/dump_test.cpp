@@ -5,7 +5,7 @@
 #include "core/configuration.h"
 #include "core/image.h"
 #include "core/log.h"
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 namespace {
 std::string messages;

@@ -4,7 +4,7 @@
 #include <sys/stat.h>
 
 #include "core/configuration.h"
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 namespace {
 std::string debug_lines, error_lines, info_lines;

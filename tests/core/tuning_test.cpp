@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "tests/support/qvf.h"
+#include "scenes/qvf.h"
 
 namespace {
 using Bytes = std::vector<uint8_t>;

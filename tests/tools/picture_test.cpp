@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 namespace {
 constexpr int width = 256;

@@ -6,7 +6,7 @@
 
 #include "pipelines/still/hdr.h"
 #include "scenes/room.h"
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 namespace {
 TEST(OpenclDevice, TheVendorsGpuIsPreferred) {

@@ -4,9 +4,9 @@
 
 #include "core/error.h"
 #include "platform/system.h"
+#include "scenes/system_folder.h"
 #include "tests/support/guarded_memory.h"
 #include "tests/support/opencl_calls.h"
-#include "tests/support/system_folder.h"
 
 namespace {
 struct OpenclKernel : testing::Test {

@@ -7,7 +7,7 @@
 #include "core/error.h"
 #include "core/opencl/kernel.h"
 #include "platform/system.h"
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 namespace {
 struct OpenclProgram : testing::Test {

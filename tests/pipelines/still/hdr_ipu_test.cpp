@@ -8,8 +8,8 @@
 #include "pipelines/still/hdr_ref.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
+#include "scenes/system_folder.h"
 #include "tests/support/same_samples.h"
-#include "tests/support/system_folder.h"
 
 namespace {
 struct HdrIpu : testing::Test {

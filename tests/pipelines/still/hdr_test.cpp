@@ -10,11 +10,11 @@
 #include "pipelines/still/hdr_ipu.h"
 #include "pipelines/still/hdr_opencl.h"
 #include "pipelines/still/hdr_ref.h"
+#include "scenes/qvf.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
-#include "tests/support/qvf.h"
+#include "scenes/system_folder.h"
 #include "tests/support/same_samples.h"
-#include "tests/support/system_folder.h"
 
 namespace {
 constexpr int width = 640, height = 480;

@@ -4,7 +4,7 @@
 #include "pipelines/still/hdr_dump.h"
 #include "scenes/room.h"
 #include "scenes/scene.h"
-#include "tests/support/system_folder.h"
+#include "scenes/system_folder.h"
 
 namespace {
 constexpr int width = 320, height = 240;

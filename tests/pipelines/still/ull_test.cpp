@@ -7,10 +7,10 @@
 #include "core/opencl/device.h"
 #include "pipelines/still/ull_v2.h"
 #include "scenes/burst.h"
+#include "scenes/qvf.h"
 #include "scenes/scene.h"
-#include "tests/support/qvf.h"
+#include "scenes/system_folder.h"
 #include "tests/support/same_samples.h"
-#include "tests/support/system_folder.h"
 
 namespace {
 constexpr int width = 640, height = 480;

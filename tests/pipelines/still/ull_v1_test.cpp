@@ -9,9 +9,9 @@
 #include "engines/enhance/sce_ipu.h"
 #include "scenes/burst.h"
 #include "scenes/picture.h"
-#include "tests/support/qvf.h"
+#include "scenes/qvf.h"
+#include "scenes/system_folder.h"
 #include "tests/support/same_samples.h"
-#include "tests/support/system_folder.h"
 
 namespace {
 constexpr int width = 640, height = 480;

@@ -9,9 +9,9 @@
 #include "core/frame.h"
 #include "core/opencl/device.h"
 #include "platform/system.h"
+#include "scenes/system_folder.h"
 #include "scenes/video.h"
 #include "tests/support/guarded_memory.h"
-#include "tests/support/system_folder.h"
 
 namespace {
 constexpr int targets[] = {KO_QV_TARGET_REFERENCE_V2, KO_QV_TARGET_GPU_V2};
