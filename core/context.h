@@ -15,8 +15,7 @@ struct ko_qv_context {
     std::shared_ptr<struct ko_qv_opencl_handler> opencl = {};
     std::once_flag opencl_asked_for = {};
 
-    // Low light's programs on the image-processing unit, while the host has them loaded. One picture at a
-    // time uses them. ko_qv_uninit leaves them to the host.
-    struct IpuExtensions* extensions = nullptr;
+    // What ko_qv_load_extensions made, until the host unloads it. One picture at a time uses it.
+    void* extensions = nullptr;
     std::mutex extensions_in_use = {};
 };

@@ -38,7 +38,7 @@ class UllV1Ipu : public UllV1Composition {
           programs_in_use_(unit.context->extensions_in_use),
           first_(unit.context, burst[0]),
           burst_(burst) {
-        if (!unit.context->extensions)
+        if (!extensions_of(*unit.context))
             throw Error(KO_QV_ERR_GENERAL,
                         "The programs of low light aren't loaded on the image-processing unit.");
         for (size_t i = 1; i < burst.size(); ++i) {
@@ -56,7 +56,7 @@ class UllV1Ipu : public UllV1Composition {
 
   private:
     Nv12<uint8_t> at(const IpuMemory& memory) const { return unit_.geometry.at(memory.data()); }
-    const IpuExtensions& programs() const { return *unit_.context->extensions; }
+    const IpuExtensions& programs() const { return *extensions_of(*unit_.context); }
 
     Unit& unit_;
     const std::scoped_lock<std::mutex> programs_in_use_;

@@ -1,7 +1,5 @@
 #include "pipelines/still/ipu/extensions.h"
 
-#include <utility>
-
 static constexpr char tag[] = "KO_QV_FW_INIT";
 
 static void require_unit(const ko_qv_context* context) {
@@ -23,6 +21,8 @@ ko_qv_err ko_qv_unload_extensions(ko_qv_context* context) {
     return guarded(tag, [&] {
         require_unit(context);
         const std::scoped_lock lock(context->extensions_in_use);
-        release_whole([&] { delete std::exchange(context->extensions, nullptr); });
+        IpuExtensions* const loaded = extensions_of(*context);
+        context->extensions = nullptr;
+        release_whole([&] { delete loaded; });
     });
 }

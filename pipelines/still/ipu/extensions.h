@@ -10,6 +10,10 @@ struct IpuExtensions {
     const LastingIpuStage<BlendParameters> blend;
     const LastingIpuStage<EnhancementParameters> enhancement;
 };
+// Null while the host doesn't have them loaded
+inline IpuExtensions* extensions_of(const ko_qv_context& context) {
+    return static_cast<IpuExtensions*>(context.extensions);
+}
 
 // Loading what is loaded, and unloading what isn't, does nothing.
 ko_qv_err ko_qv_load_extensions(ko_qv_context* context);
