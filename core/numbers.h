@@ -4,8 +4,6 @@
 #include <cmath>
 #include <cstdint>
 
-#include "core/rounding.clh"
-
 // From y0 at x0 to y1 at x1, and no further.
 inline float ko_qv_map_clamped_linear(float x0, float x1, float y0, float y1, float x) {
     const float within = std::min(std::max(x0, x), x1);

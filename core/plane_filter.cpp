@@ -2,6 +2,7 @@
 
 #include "core/error.h"
 #include "core/numbers.h"
+#include "core/rounding.clh"
 #include "platform/parallel.h"
 #include "zel/filter/operations.h"
 

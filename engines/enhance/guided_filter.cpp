@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/error.h"
+#include "core/rounding.clh"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 

@@ -6,6 +6,7 @@
 
 #include "core/log.h"
 #include "core/numbers.h"
+#include "core/rounding.clh"
 #include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"
 #include "platform/parallel.h"

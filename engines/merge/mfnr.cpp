@@ -7,7 +7,7 @@
 #include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
-#include "core/plane_filter.h"
+#include "core/rounding.clh"
 #include "core/tiles.h"
 #include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "core/numbers.h"
+#include "core/rounding.clh"
 
 static constexpr int pixels_of_block = 32;   // on each side
 
