@@ -5,8 +5,8 @@
 #include <set>
 #include <vector>
 
-#include "core/alignment_slots.h"
 #include "core/curve.h"
+#include "spare/alignment_slots.h"
 
 namespace {
 TEST(Numbers, ShiftsRoundHalvesToEven) {

@@ -1,4 +1,4 @@
-#include "engines/merge/laplacian_pyramid.h"
+#include "spare/laplacian_pyramid.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/plane_filter.h"
+#include "spare/plane_filter.h"
 
 #include <benchmark/benchmark.h>
 

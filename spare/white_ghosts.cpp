@@ -1,10 +1,10 @@
-#include "engines/merge/white_ghosts.h"
+#include "spare/white_ghosts.h"
 
 #include "core/box.h"
 #include "core/convert.h"
 #include "engines/merge/ghost_map.h"
-#include "engines/merge/laplacian_pyramid.h"
 #include "platform/parallel.h"
+#include "spare/laplacian_pyramid.h"
 
 // 255 where anything is marked within `radius` samples
 static Image<uint8_t> grown(const Image<uint8_t>& mask) {

@@ -1,4 +1,4 @@
-#include "engines/merge/white_ghosts.h"
+#include "spare/white_ghosts.h"
 
 #include <gtest/gtest.h>
 

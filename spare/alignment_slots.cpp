@@ -1,4 +1,4 @@
-#include "core/alignment_slots.h"
+#include "spare/alignment_slots.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "core/opencl/mem_object.h"
+#include "spare/mem_object.h"
 
 #include <gtest/gtest.h>
 
