@@ -144,67 +144,16 @@ Nv12<const uint8_t> nv12_view(const ko_frame& frame, Nv12Image& converted) {
     return converted;
 }
 
-namespace {
-// For each format of the destination, the formats that are converted to it
-constexpr const char* frame_sources[] = {"0135", "0123", "124", "", "2", "0"};
-constexpr const char* host_buffer_sources[] = {"0136", "0123", "125", "", "", "2", "0"};
-constexpr const char* qv_frame_sources[] = {"", "", "", "4789", "0345", "045", "", "389", "3479", "378"};
-
-bool fits(ZelSize inner, ZelSize outer) { return inner.width <= outer.width && inner.height <= outer.height; }
-
-template <class Record, size_t count>
-void convert(const Record* src, Record* dst, const char* const (&sources)[count]) {
-    require(src && dst, "Invalid input arguments.");
-    View<uint8_t> from = view_of(*src);
-    const View<uint8_t> to = view_of(*dst);
-    require(dst->format < int{count} && strchr(sources[dst->format], '0' + src->format),
-            "Conversion from specified input format not supported");
-    const bool between_nv12_and_planar = from.layout != to.layout &&
-                                         std::min(from.layout, to.layout) == Layout::nv12 &&
-                                         std::max(from.layout, to.layout) == Layout::yuv420;
-    const bool exact = std::is_same_v<Record, ko_qv_frame> || between_nv12_and_planar;
-    require(exact ? same(from.size, to.size) : fits(from.size, to.size), "Invalid input arguments.");
-    // Frames and host buffers hold red in byte 0 when they are written, and in byte 2 when they are read.
-    if (from.layout == Layout::rgba) from.layout = Layout::bgra;
-    convert(from, part(to, {0, 0, from.size.width, from.size.height}));
-}
-}
-
-int32_t ko_convert_frame(const ko_frame* src, ko_frame* dst) {
-    return guarded("KO_QV_FRAME", [&] { convert(src, dst, frame_sources); }) ? -1 : 0;
-}
 int32_t ko_qv_convert_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst) {
-    return guarded("KO_QV_FRAME", [&] { convert(src, dst, qv_frame_sources); }) ? -1 : 0;
-}
-int32_t ko_qv_convert_host_buffer_no_alloc(const ko_qv_host_buffer* src, ko_qv_host_buffer* dst) {
-    return guarded("KO_QV_LOGGER", [&] { convert(src, dst, host_buffer_sources); }) ? -1 : 0;
-}
-
-ko_frame* ko_clone_frame(const ko_frame* src, int32_t format) {
-    ko_frame* const clone = src ? ko_alloc_frame(src->width, src->height, format) : nullptr;
-    if (clone && !ko_convert_frame(src, clone)) return clone;
-    ko_free_frame(clone);
-    return nullptr;
-}
-ko_qv_host_buffer* ko_qv_convert_host_buffer(const ko_qv_host_buffer* src, int32_t format) {
-    if (!src) return nullptr;
-    const int pixel_bytes = format == ko_qv_host_buffer_format_rgba32          ? 4
-                            : format == ko_qv_host_buffer_format_yuv422_packed ? 2
-                                                                               : 1;
-    const int stride = int64_t{src->width} * pixel_bytes <= src->stride ? src->stride : 0;
-    ko_qv_host_buffer* const made = ko_qv_alloc_host_buffer(src->width, src->height, stride, format);
-    if (made && !ko_qv_convert_host_buffer_no_alloc(src, made)) return made;
-    ko_qv_free_host_buffer(made);
-    return nullptr;
-}
-
-int32_t ko_qv_crop_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst) {
-    const auto crop = [&] {
-        require(src && dst && src->format == dst->format,
-                "Frame format of the both frames should be the same.");
+    // For each format of the destination, the formats that are converted to it
+    static constexpr const char* sources[] = {"", "", "", "4789", "0345", "045", "", "389", "3479", "378"};
+    const auto convert_checked = [&] {
+        require(src && dst, "Invalid input arguments.");
         const View<uint8_t> from = view_of(*src), to = view_of(*dst);
-        require(fits(to.size, from.size), "Invalid input arguments.");
-        copy(centre(from, to.size), to);
+        require(strchr(sources[dst->format], '0' + src->format),
+                "Conversion from specified input format not supported");
+        require(same(from.size, to.size), "Invalid input arguments.");
+        convert(from, to);
     };
-    return guarded("KO_QV_FRAME", crop) ? 1 : 0;
+    return guarded("KO_QV_FRAME", convert_checked) ? -1 : 0;
 }

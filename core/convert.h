@@ -23,13 +23,4 @@ View<uint8_t> centre(const View<uint8_t>& picture, ZelSize size);
 Nv12<const uint8_t> nv12_view(const ko_frame& frame, Nv12Image& converted);
 
 // The host's records are checked first, and some pairs of formats refused. 0, or -1 with nothing written.
-int32_t ko_convert_frame(const ko_frame* src, ko_frame* dst);   // dst may be larger
 int32_t ko_qv_convert_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst);
-int32_t ko_qv_convert_host_buffer_no_alloc(const ko_qv_host_buffer* src, ko_qv_host_buffer* dst);
-
-// A new picture in that format, or null
-ko_frame* ko_clone_frame(const ko_frame* src, int32_t format);
-ko_qv_host_buffer* ko_qv_convert_host_buffer(const ko_qv_host_buffer* src, int32_t format);
-
-// Fills dst with the middle of src. 0, or 1 with nothing written.
-int32_t ko_qv_crop_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst);

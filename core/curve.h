@@ -17,9 +17,6 @@ struct ko_qv_pwl_lut {
     CurveMode mode;
 };
 
-// Values outside the points give the first or the last one.
-uint16_t ko_qv_pwl_lut_apply(const ko_qv_pwl_lut& lut, uint16_t value);
-
 // Two reciprocals for the image-processing unit's multi-frame noise reduction, at most 8191: 8192 / x, and
 // from x = 128 on 16384 / (x - 128)
 ko_qv_pwl_lut ko_qv_pwl_lut_build_curve();

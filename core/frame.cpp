@@ -2,42 +2,28 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <iterator>
 #include <memory>
 #include <new>
 
 #include "core/error.h"
 #include "core/log.h"
 #include "core/memory.h"
-#include "core/numbers.h"
 
 namespace {
-constexpr char tag[] = "KO_QV_FRAME";
-
-struct Format {
-    Layout layout;
-    int sample_size;
-};
-constexpr Format ko_frame_formats[] = {
+constexpr PixelFormat ko_frame_formats[] = {
     {Layout::nv12, 1}, {Layout::yuv420, 1}, {Layout::yuv444, 1}, {Layout::grey, 1},
     {Layout::rgba, 1}, {Layout::yuv422, 1}, {Layout::grey, 2},   {Layout::yuv444, 2},
     {Layout::nv12, 2}, {Layout::yuv420, 2}, {Layout::yuv444, 2},
 };
-constexpr Format qv_frame_formats[] = {
+constexpr PixelFormat qv_frame_formats[] = {
     {Layout::grey, 1}, {Layout::grey, 2}, {Layout::grey, 2}, {Layout::yuv444, 1}, {Layout::yuv420, 1},
     {Layout::nv12, 1}, {Layout::nv12, 1}, {Layout::rgb, 1},  {Layout::rgb24, 1},  {Layout::bgra, 1},
 };
-constexpr Format host_buffer_formats[] = {
-    {Layout::nv12, 1}, {Layout::yuv420, 1}, {Layout::yuv444, 1}, {Layout::grey, 1},   {Layout::grey, 2},
-    {Layout::rgba, 1}, {Layout::yuv422, 1}, {Layout::nv12, 2},   {Layout::yuv420, 2}, {Layout::yuv444, 2},
-    {Layout::grey, 2}, {Layout::yuv444, 2}, {Layout::grey, 4},   {Layout::grey, 4},   {Layout::grey, 8},
-};
-constexpr int host_buffer_format_of_frame[] = {0, 1, 2, 3, 5, 6, 10, 11, 7, 8, 9};
 
-template <size_t count> const Format* find(const Format (&formats)[count], int format) {
+template <size_t count> const PixelFormat* find(const PixelFormat (&formats)[count], int format) {
     return format >= 0 && format < int{count} ? &formats[format] : nullptr;
 }
-template <size_t count> const Format& known(const Format (&formats)[count], int format) {
+template <size_t count> const PixelFormat& known(const PixelFormat (&formats)[count], int format) {
     require(find(formats, format), "Unsupported frame format!");
     return formats[format];
 }
@@ -47,7 +33,7 @@ struct PlaceInMemory {
     int64_t offset;
     int stride;
 };
-View<uint8_t> checked_view(Format format, ZelSize size, const PlaceInMemory (&places)[3],
+View<uint8_t> checked_view(PixelFormat format, ZelSize size, const PlaceInMemory (&places)[3],
                            int64_t block_size) {
     const int least = has_shared_colour(format.layout) ? 2 : 1;
     require(std::min(size.width, size.height) >= least, "A frame has no pixels.");
@@ -66,20 +52,7 @@ View<uint8_t> checked_view(Format format, ZelSize size, const PlaceInMemory (&pl
     return view;
 }
 
-// Planes that follow each other in one block, as in frames and host buffers
-template <class Record> View<uint8_t> block_view(const Record& r, Format format) {
-    const bool planar = format.layout == Layout::yuv420;
-    const int64_t luma = int64_t{r.stride} * r.height;
-    require(std::abs(luma) <= INT32_MAX, "A frame reaches beyond its memory.");
-    const int chroma_stride = planar ? r.stride / 2 : r.stride;
-    return checked_view(format, {r.width, r.height},
-                        {{r.data, 0, r.stride},
-                         {r.data, luma, chroma_stride},
-                         {r.data, planar ? 5 * luma / 4 : 2 * luma, chroma_stride}},
-                        r.size ? r.size : INT32_MAX);
-}
-
-int bytes_of_pixel(Format format) {
+int bytes_of_pixel(PixelFormat format) {
     return static_cast<int>(plane_shape(format.layout, format.sample_size, {1, 1}, 0).row_bytes);
 }
 // The height of all planes together, where the first one's is 2
@@ -88,12 +61,21 @@ int height_in_halves(Layout layout) {
            : layout == Layout::yuv444 || layout == Layout::rgb ? 6
                                                                : 2;
 }
+}
 
-struct Block {
-    void* data;   // null if there is no such block
-    int stride, size;
-};
-Block alloc_block(Format format, int width, int height, int stride = 0) {
+View<uint8_t> view_of(const PixelBlock& block, PixelFormat format) {
+    const bool planar = format.layout == Layout::yuv420;
+    const auto& [data, width, height, stride, size] = block;
+    const int64_t luma = int64_t{stride} * height;
+    require(std::abs(luma) <= INT32_MAX, "A frame reaches beyond its memory.");
+    const int chroma_stride = planar ? stride / 2 : stride;
+    return checked_view(format, {width, height},
+                        {{data, 0, stride},
+                         {data, luma, chroma_stride},
+                         {data, planar ? 5 * luma / 4 : 2 * luma, chroma_stride}},
+                        size ? size : INT32_MAX);
+}
+PixelBlock alloc_block(PixelFormat format, int width, int height, int stride) {
     // Planar 4:2:0 is allocated at half the width, so that chroma rows start at multiples of 64 bytes, too.
     // An odd last column needs its room.
     const int columns = format.layout == Layout::yuv420 ? 2 : 1, halves = height_in_halves(format.layout);
@@ -104,8 +86,7 @@ Block alloc_block(Format format, int width, int height, int stride = 0) {
                                                  stride ? 1 : bytes_of_pixel(format));
     if (!memory.data) return {};
     if (!stride) stride = memory.stride * columns;
-    return {memory.data, stride, static_cast<int>(int64_t{stride} * height * halves / 2)};
-}
+    return {memory.data, width, height, stride, static_cast<int>(int64_t{stride} * height * halves / 2)};
 }
 
 void log_frames(const char* tag, const char* pipeline, const void* handle, const ko_frame& out,
@@ -125,10 +106,8 @@ void log_frames(const char* tag, const char* pipeline, const void* handle, const
 }
 
 View<uint8_t> view_of(const ko_frame& frame) {
-    return block_view(frame, known(ko_frame_formats, frame.format));
-}
-View<uint8_t> view_of(const ko_qv_host_buffer& buffer) {
-    return block_view(buffer, known(host_buffer_formats, buffer.format));
+    return view_of({frame.data, frame.width, frame.height, frame.stride, frame.size},
+                   known(ko_frame_formats, frame.format));
 }
 View<uint8_t> view_of(const ko_qv_frame& f) {
     return checked_view(known(qv_frame_formats, f.format), {f.width, f.height},
@@ -142,8 +121,8 @@ Nv12<uint8_t> nv12_view(const ko_frame& frame) {
 }
 
 ko_frame* ko_alloc_frame(int32_t width, int32_t height, int32_t format) {
-    const Format* const known_format = find(ko_frame_formats, format);
-    const Block block = known_format ? alloc_block(*known_format, width, height) : Block{};
+    const PixelFormat* const known_format = find(ko_frame_formats, format);
+    const PixelBlock block = known_format ? alloc_block(*known_format, width, height) : PixelBlock{};
     if (!block.data) return nullptr;
     ko_frame* const frame =
         new (std::nothrow) ko_frame{block.data, block.size, width, height, format, block.stride, 0};
@@ -157,7 +136,7 @@ void ko_free_frame(ko_frame* frame) {
 }
 
 ko_qv_frame* ko_qv_alloc_qv_frame(int32_t width, int32_t height, int32_t format) {
-    const Format* const f = find(qv_frame_formats, format);
+    const PixelFormat* const f = find(qv_frame_formats, format);
     if (!f) return nullptr;
     std::unique_ptr<ko_qv_frame, void (*)(ko_qv_frame*)> frame(
         new (std::nothrow) ko_qv_frame{width, height, 0, format, 0, {}}, ko_qv_free_qv_frame);
@@ -180,101 +159,4 @@ void ko_qv_free_qv_frame(ko_qv_frame* frame) {
     if (!frame) return;
     for (void* plane : frame->planes) ko_qv_free_plane(plane);
     delete frame;
-}
-
-ko_frame* ko_alloc_frame_ext(const ko_qv_context* context, int32_t width, int32_t height, int32_t format) {
-    if (!context) return LOG_ERROR(tag, "QV context not set"), nullptr;
-    const int halves = format == ko_frame_format_nv12     ? 3
-                       : format == ko_frame_format_yuv420 ? 4
-                       : format == ko_frame_format_y8     ? 2
-                                                          : 0;
-    const int64_t stride = round_up(int64_t{width}, 64), rows = (int64_t{height} * halves + 1) / 2;
-    if (!halves || width < 1 || height < 1 || stride > INT32_MAX / rows) return nullptr;
-    const int32_t size = static_cast<int32_t>(stride * rows);
-    void* const block = ko_qv_mem_alloc(context, size);
-    ko_frame* const frame =
-        block ? new (std::nothrow)
-                    ko_frame{block, size, width, height, format, static_cast<int32_t>(stride), 0}
-              : nullptr;
-    if (!frame) LOG_ERROR(tag, "Out of memory!");
-    if (!frame && block) ko_qv_mem_free(context, block, size);
-    return frame;
-}
-void ko_free_frame_ext(const ko_qv_context* context, ko_frame* frame) {
-    if (!context) return LOG_ERROR(tag, "QV context not set");
-    if (!frame) return LOG_ERROR(tag, "QV frame pointer is NULL");
-    ko_qv_mem_free(context, frame->data, frame->size);
-    delete frame;
-}
-
-namespace {
-std::optional<ko_frame> described(void* data, int32_t available, ZelSize size, int64_t stride, int format,
-                                  int halves) {
-    if (size.width < 1 || size.height < 1 || stride < 1 || stride > INT32_MAX / size.height) return {};
-    const int64_t bytes = stride * size.height * halves / 2;
-    if (bytes > (data ? available : INT32_MAX)) return {};
-    return ko_frame{data,   static_cast<int32_t>(bytes),  size.width, size.height,
-                    format, static_cast<int32_t>(stride), 0};
-}
-
-bool can_be_described(int format) {
-    return format == ko_frame_format_nv12 || format == ko_frame_format_yuv420 ||
-           format == ko_frame_format_y8 || format == ko_frame_format_raw16;
-}
-}
-
-std::optional<ko_frame> ko_frame_init_header(const ko_frame& base, int32_t width, int32_t height,
-                                             int32_t format) {
-    if (!can_be_described(format)) return {};
-    const Format& f = ko_frame_formats[format];
-    return described(base.data, base.size, {width, height}, round_up(int64_t{width} * f.sample_size, 32),
-                     format, f.layout == Layout::yuv420 ? 4 : height_in_halves(f.layout));
-}
-std::optional<ko_frame> ko_frame_alloc_container(int32_t width, int32_t height, int32_t stride, void* data,
-                                                 int32_t size, int32_t format) {
-    if (!can_be_described(format)) return LOG_ERROR(tag, "Invalid input args."), std::nullopt;
-    const Format& f = ko_frame_formats[format];
-    const int64_t own_stride = round_up(int64_t{width} * f.sample_size, f.layout == Layout::yuv420 ? 64 : 32);
-    return described(data, size, {width, height}, stride ? stride : own_stride, format,
-                     height_in_halves(f.layout));
-}
-
-ko_qv_host_buffer* ko_qv_alloc_host_buffer(int32_t width, int32_t height, int32_t stride, int32_t format) {
-    constexpr char logger[] = "KO_QV_LOGGER";
-    const Format* const f = find(host_buffer_formats, format);
-    if (f && stride && stride < int64_t{width} * bytes_of_pixel(*f))
-        return LOG_ERROR(logger, "Desired buffer width is larger than predefined buffer stride"), nullptr;
-    const Block block = f ? alloc_block(*f, width, height, stride) : Block{};
-    ko_qv_host_buffer* const buffer =
-        block.data ? new (std::nothrow)
-                         ko_qv_host_buffer{block.data, width, height, block.size, block.stride, format}
-                   : nullptr;
-    if (!buffer) {
-        LOG_ERROR(logger, "Could not allocate host buffer");
-        ko_qv_free_plane(block.data);
-    }
-    return buffer;
-}
-void ko_qv_free_host_buffer(ko_qv_host_buffer* buffer) {
-    if (!buffer) return;
-    ko_qv_free_plane(buffer->data);
-    delete buffer;
-}
-
-std::optional<ko_qv_host_buffer> ko_qv_convert_ko_frame_to_host_buffer(const ko_frame& f) {
-    if (!find(ko_frame_formats, f.format)) {
-        LOG_ERROR("KO_QV_LOGGER", "Equivalent format does not exist in host buffer format");
-        return {};
-    }
-    return ko_qv_host_buffer{f.data, f.width,  f.height,
-                             f.size, f.stride, host_buffer_format_of_frame[f.format]};
-}
-std::optional<ko_frame> ko_qv_convert_host_buffer_to_ko_frame(const ko_qv_host_buffer& b) {
-    const auto first = std::begin(host_buffer_format_of_frame), last = std::end(host_buffer_format_of_frame);
-    const auto format = std::find(first, last, b.format);
-    if (format == last) {
-        LOG_ERROR("KO_QV_LOGGER", "Equivalent format does not exist in ko_frame format");
-        return {};
-    }
-    return ko_frame{b.data, b.size, b.width, b.height, static_cast<int32_t>(format - first), b.stride, 0};
 }

@@ -1,7 +1,5 @@
-// The three records that pictures come in. Every stage trusts the views made here.
+// The records that pictures come in. Every stage trusts the views made here.
 #pragma once
-#include <optional>
-
 #include "core/context.h"
 #include "core/view.h"
 #include "include/ko_qv.h"
@@ -22,49 +20,15 @@ void ko_free_frame(ko_frame* frame);
 ko_qv_frame* ko_qv_alloc_qv_frame(int32_t width, int32_t height, int32_t format);
 void ko_qv_free_qv_frame(ko_qv_frame* frame);
 
-// The same in memory that the image-processing unit can reach: NV12, planar 4:2:0 (with room for 2 * height
-// rows) or luma alone.
-ko_frame* ko_alloc_frame_ext(const ko_qv_context* context, int32_t width, int32_t height, int32_t format);
-void ko_free_frame_ext(const ko_qv_context* context, ko_frame* frame);
-
-// Other descriptions of memory that stays its owner's, as NV12, planar 4:2:0, luma or one 16-bit plane.
-// Nothing if the memory is too small. A header asks for 2 * height rows for planar 4:2:0; a container of
-// stride 0 chooses one.
-std::optional<ko_frame> ko_frame_init_header(const ko_frame& base, int32_t width, int32_t height,
-                                             int32_t format);
-std::optional<ko_frame> ko_frame_alloc_container(int32_t width, int32_t height, int32_t stride, void* data,
-                                                 int32_t size, int32_t format);
-
-// What the OpenCL engines keep their pictures in. All planes lie in one block, as those of a ko_frame do.
-enum ko_qv_host_buffer_format : int32_t {
-    ko_qv_host_buffer_format_nv12,
-    ko_qv_host_buffer_format_yuv420,
-    ko_qv_host_buffer_format_yuv444,
-    ko_qv_host_buffer_format_y8,
-    ko_qv_host_buffer_format_two_channels8,
-    ko_qv_host_buffer_format_rgba32,
-    ko_qv_host_buffer_format_yuv422_packed,
-    ko_qv_host_buffer_format_nv12_16,
-    ko_qv_host_buffer_format_yuv420_16,
-    ko_qv_host_buffer_format_planar16_b,
-    ko_qv_host_buffer_format_raw16,
-    ko_qv_host_buffer_format_planar16,
-    ko_qv_host_buffer_format_two_channels16,
-    ko_qv_host_buffer_format_elements32,
-    ko_qv_host_buffer_format_elements64
+// What a ko_frame is made of: planes that follow each other in one block
+struct PixelFormat {
+    Layout layout;
+    int sample_size;   // in bytes
 };
-struct ko_qv_host_buffer {
-    void* data;
-    int32_t width, height;   // in elements
-    int32_t size, stride;    // in bytes
-    int32_t format;
+struct PixelBlock {
+    void* data;   // null if there is no such block
+    int width, height, stride;
+    int size;   // in bytes; 0 if not stated
 };
-View<uint8_t> view_of(const ko_qv_host_buffer& buffer);
-
-// A stride of 0 chooses one; another must hold a row. Null on failure.
-ko_qv_host_buffer* ko_qv_alloc_host_buffer(int32_t width, int32_t height, int32_t stride, int32_t format);
-void ko_qv_free_host_buffer(ko_qv_host_buffer* buffer);
-
-// The same memory as the other record describes it. Nothing if that has no such format.
-std::optional<ko_qv_host_buffer> ko_qv_convert_ko_frame_to_host_buffer(const ko_frame& frame);
-std::optional<ko_frame> ko_qv_convert_host_buffer_to_ko_frame(const ko_qv_host_buffer& buffer);
+View<uint8_t> view_of(const PixelBlock& block, PixelFormat format);
+PixelBlock alloc_block(PixelFormat format, int width, int height, int stride = 0);   // 0 chooses one

@@ -2,8 +2,8 @@
 #pragma once
 #include <optional>
 
-#include "core/frame.h"
 #include "core/opencl/memory.h"
+#include "spare/frame.h"
 
 class ko_qv_mem_object {
   public:

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/image.h"
+#include "spare/frame.h"
 #include "tests/support/noise.h"
 
 namespace {
@@ -366,63 +367,5 @@ TEST(Frame, QvFramesHavePlanesOfOneStride) {
     EXPECT_EQ(library.alloc_qv_frame(30000, 30000, 3), nullptr);
     EXPECT_EQ(library.alloc_qv_frame(INT32_MAX, 2, 9), nullptr);
     library.free_qv_frame(nullptr);
-}
-
-TEST(Frame, HostBuffersKeepAStrideThatHoldsTheirRows) {
-    const struct {
-        int width, height, stride, format, expected_stride, size;
-    } cases[] = {{640, 480, 0, 0, 640, 460800},
-                 {640, 480, 0, 1, 640, 460800},
-                 {640, 480, 0, 13, 2560, 1228800},
-                 {100, 10, 0, 3, 128, 1280},
-                 {640, 480, 704, 1, 704, 506880}};
-    for (const auto& c : cases) {
-        ko_qv_host_buffer* const buffer = ko_qv_alloc_host_buffer(c.width, c.height, c.stride, c.format);
-        ASSERT_TRUE(buffer);
-        EXPECT_EQ(buffer->stride, c.expected_stride);
-        EXPECT_EQ(buffer->size, c.size);
-        memset(buffer->data, 1, buffer->size);
-        ko_qv_free_host_buffer(buffer);
-    }
-    EXPECT_EQ(ko_qv_alloc_host_buffer(640, 480, 700, ko_qv_host_buffer_format_rgba32), nullptr);
-    EXPECT_EQ(ko_qv_alloc_host_buffer(640, 480, 0, 15), nullptr);
-    ko_qv_host_buffer* const full = ko_qv_alloc_host_buffer(10, 10, 12, ko_qv_host_buffer_format_yuv444);
-    memset(full->data, 100, full->size);
-    ko_qv_host_buffer* const colours = ko_qv_convert_host_buffer(full, ko_qv_host_buffer_format_rgba32);
-    ko_qv_host_buffer* const planar = ko_qv_convert_host_buffer(full, ko_qv_host_buffer_format_yuv420);
-    ASSERT_TRUE(colours && planar);
-    EXPECT_EQ(colours->stride, 64);   // the source's doesn't hold its rows
-    EXPECT_EQ(planar->stride, 12);
-    for (ko_qv_host_buffer* buffer : {full, colours, planar}) ko_qv_free_host_buffer(buffer);
-}
-
-TEST(Frame, RecordsDescribeMemoryThatIsLargeEnough) {
-    ko_frame* const nv12 = ko_alloc_frame(640, 480, ko_frame_format_nv12);
-    EXPECT_TRUE(ko_frame_init_header(*nv12, 640, 720, ko_frame_format_y8));
-    EXPECT_TRUE(ko_frame_init_header(*nv12, 640, 480, ko_frame_format_nv12));
-    EXPECT_FALSE(ko_frame_init_header(*nv12, 640, 480, ko_frame_format_yuv420));   // asks for 960 rows
-    EXPECT_FALSE(ko_frame_init_header(*nv12, 640, 480, ko_frame_format_yuv444));
-    EXPECT_TRUE(ko_frame_alloc_container(640, 480, 0, nv12->data, nv12->size, ko_frame_format_yuv420));
-    EXPECT_FALSE(ko_frame_alloc_container(640, 480, 0, nv12->data, nv12->size - 1, ko_frame_format_yuv420));
-    EXPECT_EQ(ko_frame_alloc_container(641, 480, 0, nullptr, 0, ko_frame_format_yuv420)->stride, 704);
-    EXPECT_EQ(ko_frame_alloc_container(643, 480, 0, nullptr, 0, ko_frame_format_yuv420)->stride, 704);
-    ko_free_frame(nv12);
-}
-
-TEST(Frame, TheHostProvidesMemoryForTheImageProcessingUnit) {
-    static uint32_t asked, returned;
-    ko_qv_acceleration_api acceleration{};
-    ko_qv_memory_callbacks memory = {[](void*, uint32_t size) { return asked = size, malloc(size); },
-                                     [](void*, void* block, uint32_t size) { returned = size, free(block); }};
-    const ko_qv_context context{&acceleration, nullptr, &memory};
-    ko_frame* const frame = ko_alloc_frame_ext(&context, 100, 10, ko_frame_format_nv12);
-    ASSERT_TRUE(frame);
-    EXPECT_EQ(asked, 128u * 15);
-    EXPECT_EQ(frame->stride, 128);
-    EXPECT_NO_THROW(nv12_view(*frame));
-    ko_free_frame_ext(&context, frame);
-    EXPECT_EQ(returned, asked);
-    EXPECT_EQ(ko_alloc_frame_ext(&context, 100, 10, ko_frame_format_yuv444), nullptr);
-    EXPECT_EQ(ko_alloc_frame_ext(nullptr, 100, 10, ko_frame_format_nv12), nullptr);
 }
 }

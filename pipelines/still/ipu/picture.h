@@ -1,6 +1,8 @@
 // Pictures as the image-processing unit works on them: NV12 in one block, with rows of the width rounded up
 // to 64 bytes.
 #pragma once
+#include <optional>
+
 #include "core/convert.h"
 #include "pipelines/still/ipu/program.h"
 

@@ -1,0 +1,35 @@
+#include "spare/curve.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+// On the line from point i to the next. Rises and falls are rounded towards the first point.
+static uint16_t on_segment(const ko_qv_pwl_lut& lut, int i, uint16_t value, int log2_length) {
+    const int rise = lut.y[i + 1] - lut.y[i];
+    const int64_t part = int64_t{value - lut.x[i]} * std::abs(rise) >> log2_length;
+    return static_cast<uint16_t>(rise > 0 ? lut.y[i] + part : lut.y[i] - part);
+}
+
+uint16_t ko_qv_pwl_lut_apply(const ko_qv_pwl_lut& lut, uint16_t value) {
+    const int last = lut.count - 1;
+    if (lut.mode == CurveMode::table) return lut.y[std::min<int>(value, last)];
+    if (value <= lut.x[0]) return lut.y[0];
+    if (value >= lut.x[last]) return lut.y[last];
+    switch (lut.mode) {
+        case CurveMode::search: {
+            const int i = static_cast<int>(std::lower_bound(lut.x + 1, lut.x + last, value) - lut.x) - 1;
+            const float slope = static_cast<float>(lut.y[i + 1] - lut.y[i]) / (lut.x[i + 1] - lut.x[i]);
+            return static_cast<uint16_t>(std::lround(lut.y[i] + slope * (value - lut.x[i])));
+        }
+        case CurveMode::equal_segments: {
+            const int log2_length = std::bit_width(static_cast<unsigned>(lut.x[1] - lut.x[0])) - 1;
+            return on_segment(lut, std::min((value - lut.x[0]) >> log2_length, last - 1), value, log2_length);
+        }
+        case CurveMode::power_of_two_segments: {
+            const int log2_length = std::bit_width(value) - 1;
+            return on_segment(lut, std::min(log2_length + 1, last - 1), value, log2_length);
+        }
+        default: return value;
+    }
+}
