@@ -1,5 +1,5 @@
 // An image-processing unit made of software: a host without one hands over its tables, and the library
-// composes as if it had one. What the library writes for the unit's programs is all that these know.
+// composes as if it had one. Its programs know only what the library writes for them.
 #pragma once
 #include <memory>
 

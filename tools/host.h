@@ -57,11 +57,11 @@ struct Session {
     }
 };
 
-// Where --target points, or the first place.
+// The target that --target names, or the first one
 int target_of(const Options& options, std::initializer_list<std::pair<const char*, int>> places);
 // Composes as often as asked for, and prints the status, the first and the median time.
 ko_qv_err timed(const Options& options, const std::function<ko_qv_err()>& compose);
-// Nothing where the library refused the frames, and wrote nothing itself.
+// Writes nothing where the library refused the frames: then it composed nothing.
 void write_pictures(const Options& options, ko_qv_err status, const ko_frame& composed,
                     const ko_frame& reference);
 

@@ -1,4 +1,4 @@
-// A small host, as a camera's: it hands frames to the library, and measures what comes back.
+// A small host in place of a camera's: it hands frames to the library, and measures what it gets back.
 #include <algorithm>
 #include <chrono>
 #include <cmath>

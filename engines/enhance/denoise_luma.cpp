@@ -31,7 +31,7 @@ struct Tile {
     }
 };
 
-// The noise at each pixel of a row, half a block early: from the centre of one block to that of the next
+// The noise at each pixel of a row, interpolated between the centres of blocks. Begins half a block early.
 void find_noise(Plane<const float> variance, int first_column, int y, float boost, float* noise) {
     const int position = y + noise_block / 2;
     const float* const above = variance.nearest_row(position / noise_block - 1);

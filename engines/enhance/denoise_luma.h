@@ -1,4 +1,4 @@
-// Smooths flat areas, and edges along their own direction.
+// Spatial noise reduction (SFNR) of luma: smooths flat areas, and edges along their own direction.
 #pragma once
 #include "core/view.h"
 #include "engines/enhance/denoise_luma.clh"

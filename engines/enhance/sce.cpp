@@ -15,21 +15,22 @@ namespace {
 constexpr char tag[] = "KO_QV_SCE";
 constexpr int one = 8192;   // a gain of 1 in the maps
 
-// What looks far is found at every eighth sample, for the whole picture; the rows then only look down.
+// What depends on samples far away, found for the whole picture before its rows are enhanced: `local` at half
+// its size, the others at an eighth
 struct Layers {
-    Lines local;    // to the background of fine detail, at half the size
-    Lines global;   // from there to that of middle detail
+    Lines local;    // smooth the picture: what they take away is fine detail
+    Lines global;   // smooth the result further: what these take away is middle detail
     Grid<uint16_t> middle_gain, fine_gain;
 };
 
-constexpr int margin = 14;   // of samples that reach into the picture
+constexpr int margin = 14;   // samples beyond each edge of the grids; those farther away have no influence
 
 uint8_t sample_at(Plane<const uint8_t> luma, int x, int y) {
     return luma.nearest_row(8 * y + 3)[std::clamp(8 * x + 3, 0, luma.width - 1)];
 }
 
-// The fine detail's background. Sample 8 * i + 3 lies a quarter of the way from one half-size line to the
-// next.
+// The picture without fine detail, at an eighth of its size. Its sample i is sample 8 * i + 3 of the picture,
+// a quarter of the way between two lines.
 Grid<uint8_t> local_background(Plane<const uint8_t> luma, const Lines& lines) {
     return grid_of<uint8_t>(grid_size(luma.size(), 3), margin, [&](int i, int j) {
         const int x = 4 * i + 1, y = 4 * j + 1;
@@ -39,7 +40,7 @@ Grid<uint8_t> local_background(Plane<const uint8_t> luma, const Lines& lines) {
         return on_line(at(lines.a), at(lines.b), sample_at(luma, i, j));
     });
 }
-// The middle detail's. The samples lie a sixteenth before the lines.
+// The same without middle detail. The samples lie a sixteenth of their distance before the lines.
 Grid<uint8_t> global_background(const Grid<uint8_t>& local, const Lines& lines, ZelSize size) {
     return grid_of<uint8_t>(size, margin, [&](int x, int y) {
         const auto at = [&](const Grid<uint16_t>& g) {
@@ -49,7 +50,7 @@ Grid<uint8_t> global_background(const Grid<uint8_t>& local, const Lines& lines, 
     });
 }
 
-// Middle tones get the most, and the neighbourhood of highlights nothing.
+// How much middle detail is strengthened: most in middle tones, and not at all beside highlights
 Grid<uint16_t> middle_detail_gain(const Grid<uint8_t>& background, const ToneCurve& curve, int highlights,
                                   ZelSize size) {
     const Grid<uint16_t> gains = grid_of<uint16_t>(size, margin, [&](int x, int y) {
@@ -69,7 +70,8 @@ Grid<uint16_t> middle_detail_gain(const Grid<uint8_t>& background, const ToneCur
 
 constexpr int fine_radius = 2;
 
-// Nothing where fine detail is even, and the most where it deviates by `de_thr_high`. `rows` is memory.
+// What fine detail is multiplied by: 0 where there is none, `de_max_gain` where its deviation reaches
+// `de_thr_high`. `rows` is scratch memory.
 VECTOR_CODE void fine_gain_row(Plane<const int16_t> detail, int y, int most_variance, uint32_t factor,
                                Plane<int> rows, uint16_t* gains) {
     constexpr double of_area = 1.0 / 25;

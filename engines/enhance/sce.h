@@ -1,4 +1,5 @@
-// Lifts dark tones, strengthens detail, calms flat areas, and lets the colours follow.
+// Contrast and detail enhancement (SCE): lifts dark tones, strengthens detail and calms flat areas. Colours
+// follow.
 #pragma once
 #include <array>
 
@@ -9,7 +10,7 @@
 bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma);
 inline constexpr float dark_scene_gce_p = 0.1f;
 
-// What becomes of the levels of the smooth background
+// The new levels of a picture without its detail, and how much that is strengthened there
 struct ToneCurve {
     explicit ToneCurve(const ko_qv_sce_settings& settings);
     std::array<uint8_t, 256> level;

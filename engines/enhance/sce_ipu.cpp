@@ -87,8 +87,7 @@ template <int scale> void upscale_row(const Grid<uint16_t>& grid, int y, int wid
     }
 }
 
-// Sample 2^scale * i of a plane, whose edges continue it. From the end of a grid's margin on, all that is
-// made of these samples stays the same.
+// Every sample whose column and row are multiples of 2^scale. Beyond the edges, the outermost ones repeat.
 template <int scale> struct Sampled {
     Plane<const uint8_t> plane;
     ZelSize size = grid_size(plane.size(), scale);
@@ -97,7 +96,7 @@ template <int scale> struct Sampled {
     }
 };
 
-// What looks far, for the whole picture
+// What depends on samples far away, as in sce.cpp
 struct Layers {
     EdgeAwareLines local, global;
     Grid<uint16_t> middle_gain, fine_gain;
@@ -106,7 +105,7 @@ struct Layers {
 Layers layers_of(Plane<const uint8_t> luma, const SceNumbers& n) {
     const Sampled<1> half{luma};
     const Sampled<3> eighth{luma};
-    constexpr int near_margin = 5, margin = 14;
+    constexpr int near_margin = 5, margin = 14;   // Farther beyond the edges, nothing changes any more.
     EdgeAwareLines local = edge_aware_lines(grid_of<uint16_t>(half.size, near_margin, half), 2, n.local);
     const auto grid = [&](const auto& formula) { return grid_of<uint16_t>(eighth.size, margin, formula); };
     const Grid<uint16_t> near = grid([&](int x, int y) {
@@ -116,7 +115,7 @@ Layers layers_of(Plane<const uint8_t> luma, const SceNumbers& n) {
     const Grid<uint16_t> far =
         grid([&](int x, int y) { return on_line(global.a.row(y)[x], global.b.row(y)[x], near.row(y)[x]); });
 
-    // Middle tones get the most, and the neighbourhood of highlights nothing.
+    // Middle detail is strengthened most in middle tones, and not at all beside highlights.
     const Grid<uint16_t> boost = grid([&](int x, int y) {
         for (int j = -1; j <= 1; ++j)
             for (int i = -1; i <= 1; ++i)

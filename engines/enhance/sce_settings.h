@@ -1,9 +1,11 @@
-// How contrast and detail are enhanced.
+// The settings of SCE, contrast and detail enhancement. Its three parts give the fields their names: global
+// contrast enhancement (gce) changes tones, middle detail enhancement (mde) and detail enhancement (de)
+// strengthen coarser and finer detail.
 #pragma once
 #include <cstdint>
 
-// One record for all targets. The processor's code takes the sizes of grids and boxes as constants, and
-// leaves the linear curves to the image-processing unit.
+// One record for all targets. For luma, the sizes of grids and boxes are constants on the processor. The
+// fields named `linear` are the image-processing unit's.
 struct ko_qv_sce_settings {
     int32_t local_scale = 1, local_radius = 2, local_epsilon = 655;
     int32_t local_linear_g0 = 157, local_linear_g1 = 157, local_linear_thr0 = 0, local_linear_thr1 = 4096;
@@ -11,7 +13,7 @@ struct ko_qv_sce_settings {
     int32_t global_linear_g0 = 300, global_linear_g1 = 300, global_linear_thr0 = 0, global_linear_thr1 = 4096;
     float gce_y_high = 0.9f;        // up to this share of white, tones change
     float gce_p = 0.3f;             // less lifts dark tones more
-    int32_t highlights_thr = 204;   // backgrounds above it keep their middle detail
+    int32_t highlights_thr = 204;   // beside tones above it, middle detail stays as it is
     int32_t mde_downscale = 8, mde_box_radius = 1, mde_erosion = 1;
     int32_t de_downscale = 8, de_radius = 2;
     float de_thr_high = 2;   // the deviation from which fine detail is multiplied by de_max_gain

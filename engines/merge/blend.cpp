@@ -19,7 +19,7 @@ namespace {
 using Blocks = Image<float>;   // one sample for each block
 using BlockMap = Image<uint8_t>;
 
-constexpr float temporal_strength = 0.15f;   // of what later filters may do where many frames were blended
+constexpr float temporal_strength = 0.15f;   // how much less later filters smooth where frames were blended
 
 float on_grid(float value, int fraction_bits) {
     const float steps = static_cast<float>(1 << fraction_bits);
@@ -79,7 +79,7 @@ template <class Sample, class Formula> void for_each_sample(Plane<Sample> plane,
         for (int x = 0; x < plane.width; ++x) plane.row(y)[x] = formula(x, y);
 }
 
-// Of 3x3 blocks.
+// The variance of the 3x3 blocks around each one
 Blocks local_variance(Plane<const float> luma) {
     Blocks squares(luma.size()), variance(luma.size());
     for_each_sample<float>(squares, [&](int x, int y) { return luma.row(y)[x] * luma.row(y)[x]; });
@@ -92,8 +92,8 @@ Blocks local_variance(Plane<const float> luma) {
     return variance;
 }
 
-// Where a frame shows the base's scene: 9 inside, less at the edges. Single blocks don't count, and a wider
-// margin is taken from what moved than is given back.
+// Where a frame shows the same as the base: 9, less at the edges, and 0 elsewhere. Most of 3x3 blocks decide
+// for the one in their middle. Then the same areas shrink by 4 blocks and grow by 3, away from what moved.
 BlockMap same_scene(Plane<const float> luma, Plane<const float> variance, Plane<const float> base,
                     Plane<const float> base_detail, float noise, float detail_weight) {
     BlockMap map(luma.size());
@@ -110,8 +110,7 @@ BlockMap same_scene(Plane<const float> luma, Plane<const float> variance, Plane<
     return spread<uint8_t>(spread<uint8_t>(spread<uint8_t>(map, 4, least), 3, most), 1, add);
 }
 
-// What a frame adds to a row, with weights in units of 1/256 of a block's. The first sample stands half a
-// block after the first weight.
+// A row of a frame that is blended into the base
 struct Row {
     const uint8_t* pixels;
     const uint8_t *above, *below;   // weights of the blocks whose centres lie around the row

@@ -15,7 +15,7 @@ struct ko_qv_align_params {
 bool ko_qv_alignment_estimation(std::span<const Pyramid> pictures,
                                 std::span<const ko_qv_align_params> records, std::span<Motion> motions);
 
-// For a burst. `is_lost` where a motion can't be trusted; it is no motion where nothing was found.
+// For a burst. A frame is lost if it moved too far, or if no motion was found: then `motion` is no_motion.
 struct GlobalMotion {
     Motion motion;
     bool is_lost;

@@ -10,7 +10,7 @@
 #include "platform/parallel.h"
 
 namespace {
-// Changes of a motion's first 8 entries, whose last one is 1
+// A motion has 9 entries, of which the last one is 1. A row holds a change of the others.
 constexpr int entries = 8;
 using Row = std::array<double, entries>;
 

@@ -1,5 +1,5 @@
-// Where the blocks of the last pairs disagreed with the camera's motion: what moves by itself has less of a
-// say about the next one.
+// Remembers which blocks of the last pairs didn't move with the camera. They count less when the next motion
+// is found.
 #pragma once
 #include <span>
 

@@ -46,7 +46,7 @@ Votes weigh(Plane<const uint8_t> exposure, Plane<const uint8_t> detail, const Mo
 
 namespace {
 constexpr int reach = 4;   // of the filter
-// Bells are wider than one entry: neighbours count as well.
+// Votes for one motion spread over several entries, so neighbours count as well.
 template <class At> float filtered(const At& at, int i) {
     constexpr float taps[] = {0.03125f, 0.125f, 0.125f, 0.125f, 0.1875f, 0.125f, 0.125f, 0.125f, 0.03125f};
     float sum = 0;

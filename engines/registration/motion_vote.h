@@ -1,4 +1,4 @@
-// One motion of the whole picture, on which its blocks vote.
+// Finds the camera's motion from those of the blocks: each votes for its own.
 #pragma once
 #include <vector>
 

@@ -1,3 +1,4 @@
+// A picture at several sizes, each half of the one before.
 #pragma once
 #include <vector>
 

@@ -1,8 +1,8 @@
+// How much each equation counts when a motion is fitted again: less, the worse the last fit solved it.
 #pragma once
 #include <span>
 
-// Puts in place of each equation's error how much it counts, by the deviation of all errors. The more is
-// wrong, the less.
+// Replaces the error of each equation by its weight. `deviation` is that of all errors.
 using ko_qv_fit_weight_fn = void (*)(std::span<double> errors, double deviation);
 
 void ko_qv_fit_weight_linear(std::span<double> errors, double deviation);   // the same for all

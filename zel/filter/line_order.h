@@ -1,4 +1,4 @@
-// Single precision shows in which order a sum was made.
+// The order in which filters add up their products. In single precision, a sum's last bits depend on it.
 #pragma once
 #include "zel/filter/window.h"
 

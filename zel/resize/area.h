@@ -1,4 +1,4 @@
-// Where super-sampling spends its time: adding up source rows, and making pixels of the sums.
+// The loops of super-sampling: one adds up source rows, the other makes pixels of the sums.
 #pragma once
 #include "zel/core/operation.h"
 

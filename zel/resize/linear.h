@@ -1,5 +1,5 @@
-// Where a linear resize spends its time: a source row at the destination's width, and two such rows mixed. In
-// fixed-point form rows hold 1/64 of a code, else floating-point numbers.
+// The loops of a linear resize: one brings a source row to the destination's width, the other mixes two such
+// rows. They hold fixed-point numbers in 1/64 of a code, or floating-point numbers.
 #pragma once
 #include "zel/core/operation.h"
 

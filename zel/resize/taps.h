@@ -1,5 +1,4 @@
-// Where cubic and Lanczos resizes spend their time: weighted sums of 4 or 6 neighbours in a row, and then of
-// as many rows.
+// The loops of cubic and Lanczos resizes: weighted sums of 4 or 6 neighbours in a row, then of as many rows.
 #pragma once
 #include "zel/core/operation.h"
 

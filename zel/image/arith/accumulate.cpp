@@ -2,7 +2,7 @@
 
 using zel::byte_offset;
 
-// sum(what was there, x, y) for every pixel
+// Replaces each pixel by sum(old value, x, y).
 template <class Sum> static void accumulate(float* dst, int64_t dst_step, ZelSize roi, const Sum& sum) {
     for (int64_t y = 0; y < roi.height; ++y)
         for (int64_t x = 0; x < roi.width; ++x) {

@@ -1,4 +1,4 @@
-// Sums up images in an image of floats, which nothing does yet: plain loops that trust their arguments.
+// Adds images to an image of floats. Nothing calls these so far: plain loops that check no arguments.
 #pragma once
 #include "zel/core/types.h"
 

@@ -59,7 +59,7 @@ ZelStatus zelImgDivC_32f_c1(const float* src, int src_step, float value, float* 
     return for_each_row(multiply_constant_row, {src, src_step}, {dst, dst_step}, roi, 1 / value);
 }
 
-// Pictures made at one level were judged with its rounding: once from double precision, twice, or once.
+// Each level keeps its own rounding: once from double precision, twice, or once.
 static f32 multiply_and_add(f32 a, f32 b, f32 c) {
     if constexpr (level == zelCpuLevelPortable) return static_cast<f32>(f64{a} * b + c);
     if constexpr (level == zelCpuLevelAvx2) return __builtin_fmaf(a, b, c);

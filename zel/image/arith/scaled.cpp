@@ -5,7 +5,7 @@
 namespace zel::ZEL_LEVEL {
 namespace {
 
-// What holds every exact result: in a vector samples of twice the size, else 32 bits.
+// Numbers with room for every result before it is scaled: in a vector twice a sample's size, else 32 bits
 template <class T> using Exact = Choose<is_signed<T>, s32, u32>;
 template <class T> using ExactInVector = Choose<sizeof(T) == 1, u16, Exact<T>>;
 
@@ -30,7 +30,7 @@ template <class T> auto exact(Multiply<T>, Vec<T> a, Vec<T> b) requires(sizeof(T
     return multiply_wide<Exact<T>>(a, b);
 }
 
-// What multiplies an exact result, or a vector of them, by 2^-scale.
+// These multiply an exact result, or a vector of them, by 2^-scale.
 struct Unscaled {
     template <class Value> Value operator()(Value value) const { return value; }
 };

@@ -1,4 +1,4 @@
-// Where tables for bytes spend their time: dst[i] = table[src[i]]. Bytes may be looked up in place.
+// dst[i] = table[src[i]], the loop behind all tables for bytes. Bytes may be looked up in place.
 #pragma once
 #include "zel/core/operation.h"
 

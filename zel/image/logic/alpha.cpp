@@ -32,7 +32,7 @@ ZelStatus zelImgAlphaCompC_8u_c1(const uint8_t* a, int a_step, uint8_t alpha_a, 
     if (const ZelStatus wrong = check(a && b && dst, roi)) return wrong;
     if (type < zelAlphaOver || type > zelAlphaPlusPremul) return zelStsAlphaTypeErr;
     const auto [second_a, second_b] = alpha_weights(type, alpha_a, alpha_b);
-    if (!second_b) b = a, b_step = a_step;   // may be a dummy
+    if (!second_b) b = a, b_step = a_step;   // b has no weight, and may point to nothing
     if (type >= zelAlphaOverPremul) alpha_a = alpha_b = 255;
     return for_each_row(composite_row, {a, a_step}, {b, b_step}, {dst, dst_step}, roi,
                         Factors{alpha_a, second_a}, Factors{alpha_b, second_b});
