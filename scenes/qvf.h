@@ -27,3 +27,9 @@ inline std::vector<uint8_t> qvf(const std::vector<QvfRecord>& records) {
     put(20, sum);
     return bytes;
 }
+
+// A container with this tuning alone
+template <class Tuning> std::vector<uint8_t> qvf(uint16_t record, const Tuning& tuning) {
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(&tuning);
+    return qvf({{record, {bytes, bytes + sizeof tuning}}});
+}

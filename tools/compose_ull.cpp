@@ -1,7 +1,9 @@
 #include <cstdio>
 
+#include "core/tuning.h"
 #include "host.h"
 #include "picture.h"
+#include "pipelines/still/ull.h"
 #include "scenes/qvf.h"
 
 static Burst noisy_burst(const Options& o, const ko_frame& truth) {
@@ -49,10 +51,6 @@ class Ull {
     ko_qv_ull* ull_;
     ko_qv_ull_runtime_config config_{};
 };
-
-std::vector<uint8_t> default_tuning(uint8_t enhancement_strength) {
-    return qvf({{707, {1, 0, 128, 144, 255, enhancement_strength, 26, 0, 0xDF, 0xFF}}});
-}
 }
 
 int compose_ull(const Options& options) {
@@ -66,8 +64,7 @@ int compose_ull(const Options& options) {
                                      {"ipu", KO_QV_TARGET_IPU},
                                      {"gpu", KO_QV_TARGET_GPU_V2}});
     const bool is_version_1 = target == KO_QV_TARGET_CPU || target == KO_QV_TARGET_IPU;
-    std::vector<uint8_t> tuning = tuning_of(o);
-    if (o.tuning.empty() && !is_version_1) tuning = default_tuning(128);   // version 1 has its own
+    const std::vector<uint8_t> tuning = tuning_of(o);
     Ull ull(session, burst, tuning, target, o.gain);
     const ko_qv_err status = timed(o, [&] { return ull.compose(); });
     write_pictures(o, status, *burst.out, burst.frames[0]);
@@ -84,7 +81,8 @@ int compose_ull(const Options& options) {
             Ull(session, *copies, tuning, target, o.gain).compose();
         expected = *true_burst.out, reference = *first.out;
     } else if (o.tuning.empty()) {
-        Ull(session, burst, default_tuning(0), target, o.gain).compose();
+        Ull(session, burst, qvf(ull_tuning_record, UllTuning{.enhancement_strength = 0}), target, o.gain)
+            .compose();
     }
     printf("luma_psnr_db %.2f\n", luma_psnr(*burst.out, expected));
     printf("reference_luma_psnr_db %.2f\n", luma_psnr(reference, expected));

@@ -215,14 +215,8 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
 }
 
 HdrTuning hdr_tuning_from(const ko_qv_binary_data* container) {
-    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, hdr_tuning_record);
     HdrTuning t;
-    if (record.size() >= 10) {
-        t = {word_at(record, 0), record[2], record[3], record[4], record[5],
-             record[6],          record[7], record[8], record[9]};
-    } else if (!record.empty()) {
-        LOG_ERROR(tag, "The HDR tuning record is cut off, defaults are used.");
-    }
+    read_tuning(container, hdr_tuning_record, t);
     LOG_INFO(tag,
              "HDR data: hdr_level (%u), dg_luma_thr (%u), dg_chroma_thr (%u), luma_highlights (%u), "
              "luma_mid_tones (%u), luma_shadows (%u), luma_sharpness (%u), chroma_highlights_sat (%u), "

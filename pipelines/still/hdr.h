@@ -6,13 +6,14 @@
 #include "include/ko_qv.h"
 #include "pipelines/still/hdr_target.h"
 
-// Tuning record 708: a number of 16 bits, then bytes
+// Tuning record 708, as it is stored
 struct HdrTuning {
-    int hdr_level = 1;   // 0: the middle exposure is the result
-    int dg_luma_thr = 145, dg_chroma_thr = 145;
-    int luma_highlights = 255, luma_mid_tones = 153, luma_shadows = 153, luma_sharpness = 0;
-    int chroma_highlights_sat = 195, chroma_transient_width = 95;
+    uint16_t hdr_level = 1;   // 0: the middle exposure is the result
+    uint8_t dg_luma_thr = 145, dg_chroma_thr = 145;
+    uint8_t luma_highlights = 255, luma_mid_tones = 153, luma_shadows = 153, luma_sharpness = 0;
+    uint8_t chroma_highlights_sat = 195, chroma_transient_width = 95;
 };
+static_assert(sizeof(HdrTuning) == 10);
 HdrTuning hdr_tuning_from(const ko_qv_binary_data* container);
 
 struct ko_qv_hdr {

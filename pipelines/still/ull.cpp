@@ -130,15 +130,7 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
 }
 
 UllTuning ull_tuning_from(const ko_qv_binary_data* container, const UllTuning& defaults) {
-    const std::span<const uint8_t> record = ko_qv_parse_qvf_record(container, ull_tuning_record);
-    if (record.size() >= 10)
-        return {word_at(record, 0),
-                record[2],
-                record[3],
-                record[4],
-                record[5],
-                word_at(record, 6),
-                static_cast<int16_t>(word_at(record, 8))};
-    if (!record.empty()) LOG_ERROR(tag, "The ULL tuning record is cut off, defaults are used.");
-    return defaults;
+    UllTuning tuning = defaults;
+    read_tuning(container, ull_tuning_record, tuning);
+    return tuning;
 }

@@ -20,9 +20,8 @@ struct Ull : testing::Test {
     ~Ull() { ko_qv_uninit(context); }
 
     // Composes once; `level` 0 asks for the first frame alone. `enhancement` moves tones on purpose.
-    ko_qv_err compose(Burst& burst, float gain, int level = 1, uint8_t enhancement = 0) {
-        const auto container =
-            qvf({{707, {uint8_t(level), 0, 0x80, 0x90, 0xFF, enhancement, 0x1A, 0, 0xDF, 0xFF}}});
+    ko_qv_err compose(Burst& burst, float gain, uint16_t level = 1, uint8_t enhancement = 0) {
+        const auto container = qvf(707, UllTuning{.level = level, .enhancement_strength = enhancement});
         const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
         ko_qv_ull* ull;
         EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, &tuning, KO_QV_TARGET_REFERENCE_V2), 0);

@@ -145,8 +145,8 @@ TEST_F(LowLight, WhatCannotBeComposedIsRefused) {
                  {"no postviews", frames, nullptr, 2, 1},
                  {"a negative gain", frames, postviews, 2, -1},
                  {"a gain that is no number", frames, postviews, 2, NAN}};
-    for (const uint8_t level : {0, 1}) {   // 0 asks for the first frame alone
-        const auto container = qvf({{707, {level, 0, 110, 100, 127, 200, 162, 0, 0xAF, 0x1A}}});
+    for (const uint16_t level : {0, 1}) {   // 0 asks for the first frame alone
+        const auto container = qvf(707, UllTuning{.level = level});
         const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
         ko_qv_ull* ull;
         ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, &tuning, KO_QV_TARGET_CPU), 0);
