@@ -1,8 +1,9 @@
-// Smooths colour among neighbours that look alike, at a quarter of the picture's size.
+// Spatial noise reduction (SFNR) of colour: smooths it among neighbours that look alike, at a quarter of its
+// size.
 #pragma once
 #include "core/view.h"
 #include "engines/enhance/denoise_chroma.clh"
-#include "engines/enhance/noise.h"
+#include "engines/enhance/sensor_noise.h"
 
 struct DenoiseChromaSettings : DenoiseChromaStrengths {
     DenoiseChromaSettings(int chroma_nr_strength, int enhancement_strength, const SensorNoise& noise);

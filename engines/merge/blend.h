@@ -1,11 +1,11 @@
-// Blends the frames of a burst that lie on top of each other. The first one is the base; of the others,
-// which were warped onto it, only what shows the same scene takes part, judged on blocks of 8x8 pixels.
+// Multi-frame blending (WFB): makes one frame of a burst. The first one is the base. The others were warped
+// onto it, and take part where they show the same, which is decided for blocks of 8x8 pixels.
 #pragma once
 #include <span>
 #include <vector>
 
 #include "core/image.h"
-#include "engines/enhance/noise.h"
+#include "engines/enhance/sensor_noise.h"
 #include "engines/merge/blend.clh"
 
 struct BlendSettings {

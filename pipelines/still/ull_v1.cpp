@@ -8,9 +8,9 @@
 #include "core/dump.h"
 #include "core/log.h"
 #include "core/timer.h"
-#include "engines/enhance/noise.h"
 #include "engines/enhance/sce.h"
 #include "engines/enhance/sce_ipu.h"
+#include "engines/enhance/sensor_noise.h"
 
 static constexpr char tag[] = "KO_QV_ULL_V1";
 static constexpr uint32_t dump_with_config = 0x4000;   // the frames and the picture, with the configuration
