@@ -61,8 +61,8 @@ kernel void smooth(global const float* planes, DevicePlane small, global const f
         rows[i] = (clamp(y + i - chroma_radius, 0, height - 1) - y) * small.stride;
     global const float* const luma = planes + place(small, chroma_radius + first, y);
     float u[samples_at_once], v[samples_at_once];
-    smooth_chroma_row(luma, luma + height * small.stride, luma + 2 * height * small.stride, rows, noise,
-                      strengths, u, v, count);
+    const ChromaRow row = {luma, luma + height * small.stride, luma + 2 * height * small.stride, count};
+    smooth_chroma_row(row, rows, noise, strengths, u, v);
     for (int i = 0; i < count; ++i) {
         to[place(destination, first + i, y)] = u[i];
         to[place(destination, first + i, y + height)] = v[i];

@@ -107,7 +107,8 @@ struct Planes {
 };
 
 VECTOR_CODE void smooth_row(const Planes& in, int row, Plane<const float> variance,
-                            const DenoiseChromaSettings& settings, float* out_u, float* out_v, int width) {
+                            const DenoiseChromaSettings& settings, float* out_u, float* out_v) {
+    const int width = in.y->width - 2 * radius;
     const DevicePlane blocks{0, variance.width, variance.height, variance.stride / int{sizeof(float)}};
     int rows[2 * radius + 1];
     for (int i = 0; i <= 2 * radius; ++i) rows[i] = in.y->nearest_row(row + i - radius) - in.y->row(row);
@@ -117,8 +118,8 @@ VECTOR_CODE void smooth_row(const Planes& in, int row, Plane<const float> varian
         for (int x = 0; x < count; ++x)
             noise[x] = noise_of_sample(variance.data, blocks, begin + x, row) / 16;
         const int first = radius + begin;
-        smooth_chroma_row(in.y->row(row) + first, in.u->row(row) + first, in.v->row(row) + first, rows, noise,
-                          settings, out_u + begin, out_v + begin, count);
+        smooth_chroma_row({in.y->row(row) + first, in.u->row(row) + first, in.v->row(row) + first, count},
+                          rows, noise, settings, out_u + begin, out_v + begin);
     }
 }
 }
@@ -138,7 +139,7 @@ void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,
     const Image<float> u(smoothed), v(smoothed);
     parallel_for(size.height, [&](int y) {
         float *const to_u = u->row(y) + enlarge_margin, *const to_v = v->row(y) + enlarge_margin;
-        smooth_row(in, y, variance, settings, to_u, to_v, size.width);
+        smooth_row(in, y, variance, settings, to_u, to_v);
         repeat_ends(to_u, size.width, enlarge_margin);
         repeat_ends(to_v, size.width, enlarge_margin);
     });
