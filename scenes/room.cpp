@@ -5,7 +5,7 @@
 #include "platform/parallel.h"
 
 Rgb Room::light(double x, double y, double frame) const {
-    const double u = x / width_, v = y / height_;
+    const double u = x / width, v = y / height;
     Rgb surface = surfaces_(x, y);
     const Disc disc = ball(frame);
     if (std::hypot(x - disc.x, y - disc.y) < disc.radius) surface = {1, 0.9f, 0.5f};
@@ -32,9 +32,9 @@ std::vector<uint16_t> srgb_table() {
     return table;
 }
 
-Burst bracket(const Room& room, int width, int height, const Homography& dark, const Homography& bright,
-              float noise, uint32_t seed) {
-    Burst burst(width, height, 3);
+Burst bracket(const Room& room, const Homography& dark, const Homography& bright, float noise,
+              uint32_t seed) {
+    Burst burst(room.width, room.height, 3);
     const Homography motions[] = {dark, identity, bright};
     for (int i = 0; i < 3; ++i)
         render([&](double x, double y) { return srgb(room.light(x, y, i), 2 * (i - 1)); },

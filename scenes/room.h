@@ -6,17 +6,17 @@
 
 class Room {
   public:
-    Room(int width, int height, uint32_t seed) : width_(width), height_(height), surfaces_(seed) {}
+    const int width, height;
+    Room(int width, int height, uint32_t seed) : width(width), height(height), surfaces_(seed) {}
 
     // Linear; 1 is white in the middle exposure. `frame` tells where the ball is: in a bracket 0 to 2.
     Rgb light(double x, double y, double frame) const;
     struct Disc {
         double x, y, radius;
     };
-    Disc ball(double frame) const { return {width_ * (0.38 + 0.12 * frame), height_ * 0.62, height_ / 14.0}; }
+    Disc ball(double frame) const { return {width * (0.38 + 0.12 * frame), height * 0.62, height / 14.0}; }
 
   private:
-    int width_, height_;
     Surfaces surfaces_;
 };
 
@@ -26,8 +26,7 @@ Rgb srgb(Rgb light, double stops = 0);
 std::vector<uint16_t> srgb_table();
 
 // Exposures of -2, 0 and +2 stops, with their postviews. The middle one has no motion.
-Burst bracket(const Room& room, int width, int height, const Homography& dark, const Homography& bright,
-              float noise, uint32_t seed);
+Burst bracket(const Room& room, const Homography& dark, const Homography& bright, float noise, uint32_t seed);
 void scale_postviews(Burst& burst);
 
 // The share of another frame's ball that is mixed into a picture of frame 1, which shows the light changed by

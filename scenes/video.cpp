@@ -13,10 +13,9 @@ VideoPair::VideoPair(int width, int height) {
     out = add(ko_frame_format_yuv420_16);
 }
 
-VideoPair room_pair(const Room& room, int width, int height, float ratio, const Homography& motion,
-                    uint32_t seed) {
-    VideoPair pair(width, height);
-    const double later = frame_of_short_exposure(width);
+VideoPair room_pair(const Room& room, float ratio, const Homography& motion, uint32_t seed) {
+    VideoPair pair(room.width, room.height);
+    const double later = frame_of_short_exposure(room.width);
     expose([&](double x, double y) { return room.light(x, y, later) * (1 / ratio); }, motion, 2 * seed + 1,
            pair.frames[0]);
     expose([&](double x, double y) { return room.light(x, y, 1); }, identity, 2 * seed + 2, pair.frames[1]);

@@ -12,10 +12,9 @@ struct VideoPair {
     std::vector<OwnedFrame> owned_;
 };
 
-// In the long exposure, 1 is white. The short one has less of the light by `ratio`, and moved. Between them,
-// the ball rolled on by 60 pixels.
-VideoPair room_pair(const Room& room, int width, int height, float ratio, const Homography& motion,
-                    uint32_t seed);
+// The light 1 is white in the long exposure. The short one has 1 / ratio of the light, and is moved. Between
+// them, the ball rolls on by 60 pixels.
+VideoPair room_pair(const Room& room, float ratio, const Homography& motion, uint32_t seed);
 inline double frame_of_short_exposure(int width) { return 1 + 60 / (0.12 * width); }
 
 // The sRGB curve as tone mapping, and exposure times of that ratio

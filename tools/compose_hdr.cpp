@@ -8,7 +8,7 @@
 #include "scenes/room.h"
 #include "scenes/system_folder.h"
 
-// How far, in pixels, the motions in the library's dump take a corner from where it is.
+// By how many pixels a corner is misplaced at most, by the motions that the library dumped
 static double motion_error(const std::filesystem::path& folder, const Burst& burst, const Homography& dark,
                            const Homography& bright) {
     double worst = 0;
@@ -40,9 +40,9 @@ static double motion_error(const std::filesystem::path& folder, const Burst& bur
 int compose_hdr(const Options& o) {
     const Room room(o.width, o.height, o.seed);
     const Homography dark = shaken(o, 1), bright = shaken(o, 2);
-    Burst burst = o.pictures.empty() ? bracket(room, o.width, o.height, dark, bright,
-                                               sensor_noise(std::max(o.gain, 1.0f)), o.seed)
-                                     : frames_of(o);
+    Burst burst = o.pictures.empty()
+                      ? bracket(room, dark, bright, sensor_noise(std::max(o.gain, 1.0f)), o.seed)
+                      : frames_of(o);
     if (burst.frames.size() != 3) fail("Three pictures are composed: a dark, a middle and a bright one.");
     scale_postviews(burst);
 

@@ -7,7 +7,7 @@
 static VideoPair made_up_pair(const Options& o, const Room& room) {
     const double direction = o.seed;
     return room_pair(
-        room, o.width, o.height, o.ratio,
+        room, o.ratio,
         camera_motion(o.width, o.height, o.shake * std::cos(direction), o.shake * std::sin(direction)),
         o.seed);
 }

@@ -8,9 +8,8 @@
 static void hdr(benchmark::State& state, int target) {
     const int width = state.range(0), height = state.range(1);
     const ThreadLimit threads(state.range(2));
-    const Burst burst =
-        bracket(Room(width, height, 1), width, height, camera_motion(width, height, 8, 3, 0.2),
-                camera_motion(width, height, -5, 7, -0.1), 0, 1);
+    const Burst burst = bracket(Room(width, height, 1), camera_motion(width, height, 8, 3, 0.2),
+                                camera_motion(width, height, -5, 7, -0.1), 0, 1);
     SoftIpu unit;
     ko_qv_env env{};
     ko_qv_context* context;

@@ -9,9 +9,8 @@
 static void opencv_exposure_fusion(benchmark::State& state) {
     keep_pages();
     const int width = state.range(0), height = state.range(1);
-    const Burst burst =
-        bracket(Room(width, height, 1), width, height, camera_motion(width, height, 8, 3, 0.2),
-                camera_motion(width, height, -5, 7, -0.1), 0, 1);
+    const Burst burst = bracket(Room(width, height, 1), camera_motion(width, height, 8, 3, 0.2),
+                                camera_motion(width, height, -5, 7, -0.1), 0, 1);
     std::vector<cv::Mat> frames, aligned;
     for (const ko_frame& frame : burst.frames) {
         const cv::Mat nv12(height * 3 / 2, width, CV_8UC1, frame.data, frame.stride);

@@ -7,8 +7,7 @@
 static void vhdr(benchmark::State& state, int target) {
     constexpr int width = 1920, height = 1080;
     const ThreadLimit threads(state.range(0));
-    VideoPair pair =
-        room_pair(Room(width, height, 1), width, height, 4, camera_motion(width, height, 8, 3), 1);
+    VideoPair pair = room_pair(Room(width, height, 1), 4, camera_motion(width, height, 8, 3), 1);
     const ko_vhdr_config config = srgb_video(4);
     ko_qv_env env{};
     ko_qv_context* context;

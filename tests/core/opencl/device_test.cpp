@@ -71,7 +71,7 @@ TEST(OpenclDevice, HdrComposesWithoutOne) {
         ko_qv_context* context;
         ko_qv_init(&context, nullptr, nullptr, nullptr);
         const Homography still = camera_motion(320, 240, 0, 0);
-        const Burst burst = bracket(Room(320, 240, 3), 320, 240, still, still, 0, 1);
+        const Burst burst = bracket(Room(320, 240, 3), still, still, 0, 1);
         const ko_qv_hdr_runtime_config config{};
         ko_qv_hdr* hdr;
         const bool composed = !ko_qv_hdr_init(&hdr, context, 320, 240, nullptr, KO_QV_TARGET_CPU) &&

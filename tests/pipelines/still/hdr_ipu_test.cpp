@@ -37,7 +37,7 @@ struct HdrIpu : testing::Test {
 };
 
 Burst shaken_bracket(int width, int height, double dark = 4) {
-    return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1, 0.2),
+    return bracket(Room(width, height, 3), camera_motion(width, height, dark, 1, 0.2),
                    camera_motion(width, height, -5, -2, -0.1), 0, 1);
 }
 

@@ -57,9 +57,8 @@ TEST_F(HdrOpencl, GivesTheBytesOfTheProcessor) {
     };
     ko_qv_opencl_handler& device = *opencl_device(*context);
     for (const auto& [name, width, height, dark, bright, tuning] : cases) {
-        const Burst burst =
-            bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1, 0.2),
-                    camera_motion(width, height, bright, -2), sensor_noise(4), 1);
+        const Burst burst = bracket(Room(width, height, 3), camera_motion(width, height, dark, 1, 0.2),
+                                    camera_motion(width, height, bright, -2), sensor_noise(4), 1);
         const Result expected = composed(hdr_cpu(), tuning, burst);
         for (const int samples_at_once : {64, 1}) {
             device.samples_at_once = samples_at_once;
@@ -81,7 +80,7 @@ TEST_F(HdrOpencl, WithoutADeviceNothingStarts) {
 // Devices are out of the sanitizers' sight.
 TEST_F(HdrOpencl, NothingBeyondAFrameIsRead) {
     constexpr int width = 301, height = 203, stride = 307;
-    Burst burst = bracket(Room(width, height, 3), width, height, camera_motion(width, height, 2, 1),
+    Burst burst = bracket(Room(width, height, 3), camera_motion(width, height, 2, 1),
                           camera_motion(width, height, -2, -1), 0, 1);
     const Result expected = composed(hdr_cpu(), {}, burst);
     std::vector<std::unique_ptr<GuardedMemory>> memory;

@@ -55,7 +55,7 @@ INSTANTIATE_TEST_SUITE_P(Target, EveryHdr,
                                          KO_QV_TARGET_REFERENCE));
 
 Burst shifted_bracket(double dark, double bright) {
-    return bracket(Room(width, height, 3), width, height, camera_motion(width, height, dark, 1),
+    return bracket(Room(width, height, 3), camera_motion(width, height, dark, 1),
                    camera_motion(width, height, bright, -2), 0, 1);
 }
 
@@ -222,7 +222,7 @@ struct TightFrame {
 };
 
 TEST_P(EveryHdr, AllSizesAreComposedToTheEdge) {
-    const Burst large = bracket(Room(1060, height, 3), 1060, height, identity, identity, 0, 1);
+    const Burst large = bracket(Room(1060, height, 3), identity, identity, 0, 1);
     const struct {
         int width, height, padding, margin;   // the inputs are larger by `margin`
     } cases[] = {{1000, 400, 0, 0}, {1001, 401, 3, 0},  {600, 400, 0, 0}, {601, 401, 0, 0},

@@ -91,7 +91,7 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
          {" InitInOut (01): 00000000 consumed ", " Multires+alignment (02)", " Warping (03)"}},
         {"timestamp=on\n", ull, {" Multires (00)", " AlignEst (01)", " Warping (02)", " SCE (05)"}},
     };
-    const Burst burst = bracket(Room(width, height, 3), width, height, identity, identity, 0, 1);
+    const Burst burst = bracket(Room(width, height, 3), identity, identity, 0, 1);
     for (const auto& c : cases) {
         const SystemFolder folder("log_dest=0\n" + std::string(c.configuration));
         ko_qv_context* context;

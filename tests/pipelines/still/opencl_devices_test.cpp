@@ -42,7 +42,7 @@ struct OpenclDevices : testing::Test {
 
 Burst exposures(ZelSize size) {
     const auto [width, height] = size;
-    return bracket(Room(width, height, 3), width, height, camera_motion(width, height, 3, 1, 0.2),
+    return bracket(Room(width, height, 3), camera_motion(width, height, 3, 1, 0.2),
                    camera_motion(width, height, -2, -1), sensor_noise(4), 1);
 }
 Burst dark_burst(ZelSize size, float gain) {

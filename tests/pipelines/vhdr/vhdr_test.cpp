@@ -58,8 +58,7 @@ struct Vhdr : testing::Test {
 };
 
 VideoPair moved_pair(int width, int height, double dx, uint32_t seed = 1) {
-    return room_pair(Room(width, height, 3), width, height, 4, camera_motion(width, height, dx, -dx / 2),
-                     seed);
+    return room_pair(Room(width, height, 3), 4, camera_motion(width, height, dx, -dx / 2), seed);
 }
 
 TEST_F(Vhdr, TheWindowHasTextureAndTheRoomNoGhost) {
