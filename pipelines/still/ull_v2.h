@@ -1,4 +1,6 @@
-// Low light, version 2: what agrees with the first frame is blended, then luma and colour are smoothed.
+// Low light, version 2: what agrees with the first frame is blended, then luma and colour are smoothed, then
+// contrast and detail enhanced. Log and dumps call these steps WFB (multi-frame blending), SFNR (spatial
+// noise reduction) and SCE (contrast and detail enhancement).
 #pragma once
 #include <functional>
 #include <vector>
