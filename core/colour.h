@@ -1,14 +1,13 @@
-// Between full-range YCbCr and RGB. Of the library's three conversions, each with constants and a rounding
-// that its callers rely on, the one in single precision is in blocks.h. Colour of half the size is the mean
-// of 2 x 2 pixels, and serves 2 x 2 pixels.
+// Between full-range YCbCr and RGB, for the frames that hosts have converted, and for dumps. The engines have
+// conversions of their own, in blocks.h. Each has its constants and its rounding, on which callers rely.
+// Colour of half the size is the mean of 2 x 2 pixels, and serves 2 x 2 pixels.
 #pragma once
 #include "core/view.h"
 
 // Y, U and V, or R, G and B. U and V are 0 where there is no colour.
 using Pixel = std::array<int, 3>;
 
-// That of the pictures that hosts hold, with 12 fraction bits. Its white has a luma of 257 before it is
-// clamped.
+// For hosts, with 12 fraction bits. White has a luma of 257 before it is clamped.
 Pixel ko_qv_yuv_to_rgb_q12(int y, int u, int v);
 Pixel ko_qv_rgb_to_yuv_q12(int r, int g, int b);
 void yuv_to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rgb);
@@ -18,6 +17,6 @@ void rgb_to_yuv(const View<const uint8_t>& rgb, const View<uint8_t>& yuv);
 // 1 the first sample is added after the rounding.
 Pixel ko_qv_apply_color_matrix(const int16_t (&matrix)[9], int shift, const Pixel& pixel);
 
-// Converts the planes that engines work on.
+// As the image-processing unit converts. Dumps take the second one; nothing calls the first one so far.
 void ko_qv_convert_planes(const View<const uint8_t>& rgb, const View<uint8_t>& yuv);
 void ko_qv_yuv420_to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rgb);
