@@ -5,7 +5,7 @@
 
 #include "platform/parallel.h"
 
-// 81 times that of 3x3 samples
+// The variance of the 3x3 samples around one, times 81
 static int variance(Plane<const uint8_t> plane, int x, int y) {
     int sum = 0, squares = 0;
     for (int dy = -1; dy <= 1; ++dy)

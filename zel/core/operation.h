@@ -15,8 +15,8 @@ template <class Result, class... Arguments> struct ZelOperation<Result(Arguments
     }
 };
 
-// Declares the builds of an operation, which its source defines as functions of the same name, and makes the
-// operation of them. `...` is the type of these functions.
+// Declares an operation. Its source defines a function of the same name and of the type `...`, and is built
+// once for each level.
 // clang-format off
 #define ZEL_OPERATION(name, ...)                              \
     namespace zel::portable { ZelBuild<__VA_ARGS__> name; }   \

@@ -16,7 +16,8 @@ template <class Sample> struct Rows {
 };
 
 template <class T> struct Same { using Type = T; };
-template <class T> using Given = typename Same<T>::Type;   // T is what the row function says
+template <class T> using Given =
+    typename Same<T>::Type;   // keeps compilers from deducing T: the row function tells it
 
 inline ZelStatus check(bool pointers, ZelSize roi) {
     if (!pointers) return zelStsNullPtrErr;

@@ -11,7 +11,7 @@ void zelResizeAcrossFixed_8u(const uint8_t* src, const int32_t* index, const uin
     for (; count > 0; index += chunk, weights += chunk, out += chunk, count -= chunk) {
         const int pixels = smaller(count, chunk);
         u8 pairs[2 * chunk]{};
-#pragma GCC unroll 8   // nothing but loads and stores: the loop itself counts
+#pragma GCC unroll 8   // Each step does so little that the loop itself takes time.
         for (int i = 0; i < pixels; ++i) memcpy(pairs + 2 * i, src + index[i], 2);
         int i = 0;
         if constexpr (has_vectors)

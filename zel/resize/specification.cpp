@@ -68,7 +68,7 @@ ZelStatus get_size(ZelSize src, ZelSize dst, int interpolation, int antialiasing
                       y = super_table_length(src.height, dst.height);
         spec = 4 * (round_up_32(x) + x + y + round_up_32(y)) + record;
     }
-    if (antialiasing) {   // sized, but no specification is made that way
+    if (antialiasing) {   // has a size, though no specification is made with it
         const int k = interpolation == zelInterLinear ? 2 : interpolation == zelInterCubicBC ? 4 : 6;
         const auto taps = [k](double ratio) -> int64_t {
             return ratio > 1 ? 2 * int64_t(std::ceil(k * ratio)) : k;

@@ -58,7 +58,7 @@ static void across(const Sample* src, ZelResizeColumns columns, f32* out, int co
     u32 fetched[words][chunk];
     for (; count > 0; columns = columns.from(chunk), out += chunk, count -= chunk) {
         const int pixels = smaller(count, chunk);
-#pragma GCC unroll 8   // nothing but loads and stores: the loop itself counts
+#pragma GCC unroll 8   // Each step does so little that the loop itself takes time.
         for (int i = 0; i < pixels; ++i) {
             const Sample* const window = src + columns.index[i] - (taps / 2 - 1);
             for (int word = 0; word < words; ++word) memcpy(&fetched[word][i], window + first_in(word), 4);

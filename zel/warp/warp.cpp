@@ -49,8 +49,8 @@ bool clip(WarpSource& src) {
     return src.roi.width > 0 && src.roi.height > 0;
 }
 
-// Writes the pixels of the destination region that lie inside `shape`, if there is one. Where that doesn't
-// vouch for their source to lie in the source region, it must be tested.
+// Writes the pixels of the destination region that lie inside `shape`, if there is one. With `test_source`
+// only those that show a point of the source region: not every shape makes sure of it.
 ZelStatus fill(const Warp& warp, const Transform& to_source, const Quad* shape, bool test_source) {
     const auto& [src, dst, affine, layout_code, interpolation] = warp;
     const Sampler sampler{{src.data, src.step, layout_code},

@@ -29,7 +29,7 @@ ZEL_CONVERT(zelImgConvert_16u32f_c1, (convert_row<u16, f32>), uint16_t, float)
 ZEL_CONVERT(zelImgConvert_16s32f_c1, (convert_row<s16, f32>), int16_t, float)
 #undef ZEL_CONVERT
 
-// These take rows in any order.
+// These take steps of 0 and below, too.
 ZelStatus zelImgConvert_8s16s_c1(const int8_t* src, int src_step, int16_t* dst, int dst_step, ZelSize roi) {
     return for_each_row(convert_row<int8_t, s16>, {src, src_step}, {dst, dst_step}, roi);
 }
