@@ -22,6 +22,8 @@ static inline void warp(global const uint8_t* from, DevicePlane source, Motion m
                         DevicePlane destination, int channels) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     const int last_column = source.width / channels - 1, last_row = source.height - 1;
+    // A single column or row is its own neighbour.
+    const int beside = last_column ? channels : 0, beneath = last_row ? source.stride : 0;
     int at[samples_at_once], across[samples_at_once], down[samples_at_once];   // weights in 16384ths
     for (int i = 0; i < samples_at_once; ++i) {
         const int x = first + i;
@@ -29,7 +31,7 @@ static inline void warp(global const uint8_t* from, DevicePlane source, Motion m
         const float part = 1.0f / (int)(divisor >> 32);
         const float column = position(sum(motion.c, x, y), divisor, part, last_column),
                     row = position(sum(motion.c + 3, x, y), divisor, part, last_row);
-        const int left = min((int)column, last_column - 1), top = min((int)row, last_row - 1);
+        const int left = max(min((int)column, last_column - 1), 0), top = max(min((int)row, last_row - 1), 0);
         at[i] = place(source, left * channels, top);
         across[i] = round_to_int((column - left) * 16384);
         down[i] = round_to_int((row - top) * 16384);
@@ -37,10 +39,10 @@ static inline void warp(global const uint8_t* from, DevicePlane source, Motion m
     uint8_t warped[2][samples_at_once];
     for (int channel = 0; channel < channels; ++channel)
         for (int i = 0; i < samples_at_once; ++i) {
-            global const uint8_t *const top = from + at[i] + channel, *const bottom = top + source.stride;
+            global const uint8_t *const top = from + at[i] + channel, *const bottom = top + beneath;
             const int right = across[i], left = 16384 - right;
-            const int above = (top[0] * left + top[channels] * right) >> 8,
-                      below = (bottom[0] * left + bottom[channels] * right) >> 8;
+            const int above = (top[0] * left + top[beside] * right) >> 8,
+                      below = (bottom[0] * left + bottom[beside] * right) >> 8;
             warped[channel][i] = (above * (16384 - down[i]) + below * down[i] + 33) >> 20;
         }
     global uint8_t* const out = to + place(destination, first * channels, y);

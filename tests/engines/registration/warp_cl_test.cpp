@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "engines/registration/warp_host.h"
 #include "tests/engines/registration/moved.h"
+#include "tests/support/guarded_memory.h"
 #include "tests/support/same_samples.h"
 #include "zel/core/cpu.h"
 
@@ -38,5 +41,22 @@ TEST(WarpCl, GivesTheBytesOfTheProcessor) {
                 << name << ", " << samples_at_once;
         }
     }
+}
+
+// Such a frame has a single pixel of colour, without neighbours.
+TEST(WarpCl, ReadsNothingBesideTheSmallestFrame) {
+    ko_qv_context context{};
+    ko_qv_opencl_handler& device = *opencl_device(context);
+    const GuardedMemory luma(4), chroma(2);
+    const auto expect_same = [&](const Nv12<uint8_t>& frame) {
+        std::iota(frame.luma.data, frame.luma.data + 4, 10);
+        std::iota(frame.chroma.data, frame.chroma.data + 2, 20);
+        const DeviceNv12<uint8_t> warped(device, {2, 2});
+        WarpCl(device).run({device, Nv12<const uint8_t>(frame)}, no_motion, warped);
+        EXPECT_TRUE(same_samples<uint8_t>(warped.luma.map(), frame.luma));
+        EXPECT_TRUE(same_samples<uint8_t>(warped.chroma.map(), frame.chroma));
+    };
+    expect_same({luma.plane_at_begin<uint8_t>({2, 2}, 2), chroma.plane_at_begin<uint8_t>({2, 1}, 2)});
+    expect_same({luma.plane_at_end<uint8_t>({2, 2}, 2, 0), chroma.plane_at_end<uint8_t>({2, 1}, 2, 0)});
 }
 }
