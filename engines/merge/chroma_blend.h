@@ -36,8 +36,3 @@ struct ko_qv_pwl_lut_reciprocal {
 void ko_qv_chroma_blend_host(std::span<const Nv12<const uint8_t>, 3> exposures,
                              const ChromaBlendSettings& settings, const GammaCurves& gamma,
                              Arithmetic arithmetic, Nv12<uint8_t> picture);
-
-// The light of the scene in red, green and blue, from up to three exposures; 1023 is white in the last one.
-void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposures,
-                                   const ChromaBlendSettings& settings, const GammaCurves& gamma,
-                                   Arithmetic arithmetic, const std::array<Plane<uint16_t>, 3>& map);
