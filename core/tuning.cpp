@@ -1,9 +1,5 @@
 #include "core/tuning.h"
 
-#include <cstring>
-
-#include "core/log.h"
-
 namespace {
 constexpr char tag[] = "QVF_parser";
 constexpr size_t header_size = 24, record_header_size = 8;
@@ -13,8 +9,8 @@ constexpr uint32_t four_characters(const char (&text)[5]) {
 }
 constexpr uint32_t qvff = four_characters("QVFF"), fojb = four_characters("FOJB");
 
-uint32_t word(std::span<const uint8_t> bytes,
-              size_t offset) {   // little-endian, as the machines that run this
+// Little-endian, as the machines that run this
+uint32_t word(std::span<const uint8_t> bytes, size_t offset) {
     uint32_t value;
     memcpy(&value, &bytes[offset], sizeof value);
     return value;
