@@ -141,5 +141,6 @@ int main(void) {
         fprintf(stderr, "%s goes wrong after %d allocations.\n", pipeline->name, count);
         return 1;
     }
-    return 0;
+    if (!has_worked) fprintf(stderr, "The library has its memory from elsewhere: nothing was refused.\n");
+    return !has_worked;
 }
