@@ -1,18 +1,21 @@
-// A folder of the test's own that the library takes for the system's and for that of logs and dumps.
+// A temporary folder that the library takes for the system's and for that of logs and dumps.
 #pragma once
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <stdexcept>
 #include <string>
 
 class SystemFolder {
   public:
     explicit SystemFolder(const std::string& configuration = "") {
-        char name[] = "/tmp/ko_qv_test_XXXXXX";
-        path_ = mkdtemp(name);
-        setenv("KO_QV_SYSTEM_DIR", name, 1);
-        setenv("KO_QV_DUMP_DIR", name, 1);
+        std::string name = std::filesystem::temp_directory_path() / "ko_qv_XXXXXX";
+        if (!mkdtemp(name.data()))
+            throw std::runtime_error("No temporary folder can be made: TMPDIR may name another place.");
+        path_ = name;
+        setenv("KO_QV_SYSTEM_DIR", name.c_str(), 1);
+        setenv("KO_QV_DUMP_DIR", name.c_str(), 1);
         if (!configuration.empty()) std::ofstream(path_ / "qv.cfg") << configuration;
     }
     ~SystemFolder() {

@@ -40,7 +40,11 @@ void write_png(const std::string& path, const RgbPicture& picture) {
     const std::string unfinished = path + ".part";   // no half picture ever stands at its place
     if (!png_image_write_to_file(&png, unfinished.c_str(), 0, picture.rgb.data(), 0, nullptr))
         throw std::runtime_error(path + " can't be written: " + png.message);
-    std::filesystem::rename(unfinished, path);
+    std::error_code wrong;
+    std::filesystem::rename(unfinished, path, wrong);
+    if (!wrong) return;
+    std::filesystem::remove(unfinished);
+    throw std::runtime_error(path + " can't be written: " + wrong.message());
 }
 
 static uint8_t byte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)); }

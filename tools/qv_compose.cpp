@@ -120,7 +120,18 @@ static void log_line(const char* line, void*) {
     fprintf(stderr, "%s\n", line);
 }
 
+// Ctrl-C waits for the work at hand, so that temporary files are removed. A second one doesn't.
+static volatile std::sig_atomic_t is_interrupted = 0;
+static void interrupt(int number) {
+    is_interrupted = 1;
+    std::signal(number, SIG_DFL);
+}
+static void stop_if_interrupted() {
+    if (is_interrupted) fail("Interrupted.");
+}
+
 Session::Session() : env{nullptr, log_line, nullptr} {
+    stop_if_interrupted();
     library.init(&context, ipu.functions(), &env, ipu.memory());
     if (!context) fail("The library doesn't start.");
     library.load_extensions(context);
@@ -148,12 +159,6 @@ int target_of(const Options& options, std::initializer_list<std::pair<const char
 }
 
 ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
-    // Ctrl-C waits for the picture in work, so that temporary files are removed. A second one doesn't.
-    static volatile std::sig_atomic_t is_interrupted = 0;
-    std::signal(SIGINT, [](int number) {
-        is_interrupted = 1;
-        std::signal(number, SIG_DFL);
-    });
     std::vector<double> times;
     ko_qv_err status = 0;
     for (int i = 0; i < o.repeat; ++i) {
@@ -161,7 +166,7 @@ ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
         status |= compose();
         times.push_back(
             std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-        if (is_interrupted) fail("Interrupted.");
+        stop_if_interrupted();
     }
     const double first = times[0];   // what a camera's user waits for
     std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
@@ -180,6 +185,7 @@ static int run(const std::vector<std::string>& words) {
         if (std::find(words.begin(), words.end(), wish) != words.end()) return fputs(help, stdout), 0;
     try {
         const Options options = parse(words);
+        std::signal(SIGINT, interrupt);
         return options.mode == "ull"   ? compose_ull(options)
                : options.mode == "hdr" ? compose_hdr(options)
                                        : compose_vhdr(options);
