@@ -37,7 +37,8 @@ enum {
                                was written */
     KO_QV_ERR_DATA = 8,     /* the frames do not fit each other; nothing was written */
     KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame */
-    KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported; nothing was written */
+    KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported. ULL compose: the output may show the
+                               reference frame, else nothing was written */
 };
 
 /* Where a pipeline composes. GPU targets take any OpenCL device. Once a process has used one, they no longer
