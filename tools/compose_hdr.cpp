@@ -22,6 +22,7 @@ static double motion_error(const std::filesystem::path& folder, const Burst& bur
             std::string word;
             std::getline(file, word);
             for (double& term : motion) file >> word, term = std::strtod(word.c_str(), nullptr);
+            if (!file) return NAN;   // The disk may be full.
             std::getline(file, word), std::getline(file, word);
             for (const double x : {0.0, burst.out->width - 1.0})
                 for (const double y : {0.0, burst.out->height - 1.0}) {

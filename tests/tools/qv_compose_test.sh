@@ -47,3 +47,7 @@ while kill -0 $! && [ -z "$(ls temporary)" ]; do :; done
 kill -INT $!
 wait $!
 expect 'Ctrl-C leaves no temporary files' test -z "$(ls temporary)"
+
+full_disk() { (trap '' XFSZ; exec prlimit --fsize=100 "$@"); }
+expect 'motions of which half was dumped are not measured' \
+  grep -q 'motion_error_px nan' <(full_disk "$1" hdr --size 320x240)
