@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <tuple>
 
 #include "core/opencl/device.h"
@@ -155,13 +156,16 @@ TEST_F(OpenclDevices, NothingIsWrittenToAPictureThatADeviceHolds) {
 // Quotients may be 2.5 units of the last place off.
 TEST_F(OpenclDevices, RoughDivisionsGiveTheSameBytes) {
     static decltype(::clCreateProgramWithSource)* create;
+    static std::set<std::string> rough;
     const ReplacedCall creates(
         &OpenclFunctions::clCreateProgramWithSource,
         +[](cl_context context, cl_uint count, const char** texts, const size_t* sizes, cl_int* code) {
             std::string text = texts[1];
             for (const std::string quotient : {"1 / b", "1.0f / (int)(divisor >> 32)"})
-                if (const size_t at = text.find(quotient); at != std::string::npos)
+                if (const size_t at = text.find(quotient); at != std::string::npos) {
                     text.replace(at, quotient.size(), "as_float(as_int(" + quotient + ") + 2)");
+                    rough.insert(quotient);
+                }
             texts[1] = text.c_str();
             return create(context, count, texts, sizes, code);
         });
@@ -181,5 +185,6 @@ TEST_F(OpenclDevices, RoughDivisionsGiveTheSameBytes) {
             EXPECT_TRUE(same_samples(*dark.out, expected)) << samples_at_once << ", gain " << gain;
         }
     }
+    EXPECT_EQ(rough.size(), 2u) << "The kernels divide in other words.";
 }
 }
