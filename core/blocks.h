@@ -1,4 +1,4 @@
-// The host's pictures for steps that work on blocks
+// Pictures in the processor's memory, as functions take them that work on blocks
 #pragma once
 #include "core/blocks.clh"
 #include "core/steps.h"

@@ -11,8 +11,8 @@ Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane);
 using Distribution = std::array<uint32_t, 256>;
 Distribution ko_qv_histogram_cdf(const Histogram& histogram, int bits);
 
-// Two exposures of a scene cut it off at different tones. Moves equally many of the darkest samples of both
-// into one level each, and of the brightest: as many as either has below `dark` or above `bright`.
+// Two exposures of a scene lose different tones to black and white. Puts equally many of the darkest samples
+// of each into one level, and of the brightest: as many as either has below `dark` or above `bright`.
 void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright);
 
 // The level of `to` that as many samples reach, for each level of `from`

@@ -1,12 +1,12 @@
-// Runs steps on the processor that devices have, too: functions in .clh headers, each of which works on
-// `samples_at_once` samples of a row.
+// Runs on the processor what OpenCL devices run as kernels: functions in .clh headers, each call of which
+// computes `samples_at_once` samples of a row.
 #pragma once
 #include "core/opencl/host_and_device.clh"
 #include "core/vector_code.h"
 #include "core/view.h"
 #include "platform/parallel.h"
 
-// As a device sees it. The first sample is where the plane starts.
+// For functions in .clh headers, which take it with the pointer to the plane's first sample
 template <class Sample> DevicePlane shape_of(Plane<Sample> plane) {
     return {0, plane.width, plane.height, plane.stride / int{sizeof(Sample)}};
 }

@@ -2,7 +2,8 @@
 #include <cstdint>
 #include <vector>
 
-// Prints how long its scope took, if the configuration file asks for `timestamp`.
+// Prints how long its scope took, if the configuration file asks for `timestamp`. `step` and `number` only
+// appear in that line.
 class StepTimer {
   public:
     explicit StepTimer(const char* name, int step = 0, unsigned number = 0);

@@ -2,7 +2,7 @@
 #pragma once
 #include "pipelines/still/hdr_target.h"
 
-// The first steps use the processor on OpenCL devices, too.
+// The first steps, which the OpenCL target leaves to the processor, too
 std::array<Histogram, 3> luma_histograms(const Bracket& pictures);
 std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<Histogram, 3>& histograms);
 

@@ -1,4 +1,4 @@
-// Where an HDR picture is composed.
+// The steps of an HDR picture, which each target (the processor, an OpenCL device, ...) does in its own way
 #pragma once
 #include <array>
 #include <functional>
@@ -10,7 +10,9 @@
 #include "engines/merge/luma_fusion.h"
 #include "engines/registration/align.h"
 
-using Bracket = std::array<Frame, 3>;   // the dark, the middle and the bright exposure
+// The dark, the middle and the bright exposure. The middle one is the reference. Arrays of two are about the
+// others: their entry i belongs to exposure 2 * i.
+using Bracket = std::array<Frame, 3>;
 
 // One picture in the making. The steps are called once, in this order, and throw where they fail. They may be
 // queued: `finish` waits for them. Whatever happened, nothing runs any more once the destructor returns.
@@ -20,7 +22,9 @@ class HdrComposition {
     virtual std::array<Histogram, 3> statistics(const Bracket& postviews) = 0;
     // Puts the dark and the bright exposure onto the middle one, which replaces those that moved too far.
     virtual std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) = 0;
+    // Where something moved meanwhile, gives these two what the middle one shows, in their own brightness.
     virtual void deghost(const std::array<DeghostParams, 2>& params) = 0;
+    // Makes the picture's luma of all three, then its colours.
     virtual void fuse_luma(const LumaBlendSettings& settings) = 0;
     virtual void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) = 0;
     virtual void finish() {}   // the picture is complete, in the host's memory
