@@ -23,8 +23,8 @@ inline ZelSize blocks_of(ZelSize picture) {
             (picture.height + blend_block - 1) / blend_block};
 }
 
-// The weights of all frames but the base, a sample for each block, of at most weight_one(frames). `luma` is
-// that of the blocks, from 0 to 1; the base's comes first and is rounded.
+// The weights of all frames but the base, a sample for each block, from 0 to weight_one(frames). `luma` has
+// the mean of each block, from 0 to 1; that of the base comes first, and is rounded in place.
 int weight_one(size_t frames);
 std::vector<Image<uint8_t>> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
                                           Plane<float> variance);

@@ -17,7 +17,7 @@ std::vector<int> seen_blocks(const Motion& motion, ZelSize frame) {
     return ends;
 }
 
-// Without a map of what is comparable, all is.
+// `comparable` is null where all blocks can be compared.
 static void limit(Plane<uint8_t> ghosts, const uint8_t* comparable, const std::vector<int>& seen) {
     for_samples(ghosts.size(), [&](int first, int row) {
         limit_ghosts(ghosts.data, comparable, shape_of(ghosts), seen.data(), first, row);
@@ -34,6 +34,7 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
                         Nv12<uint8_t> frame) {
     const ZelSize size = size_in_blocks(frame);
     Image<uint8_t> luma(size), chroma(size), comparable(size), scratch(size);
+    // Asked for anew each time: ghost_map_smooth swaps images.
     const auto maps = [&] { return GhostMaps{luma->data, chroma->data, shape_of<uint8_t>(luma)}; };
     const MatchedReference matched{const_nv12(reference), &params.tables, arithmetic};
     for_samples(size, [&, found = maps()](int first, int row) {
@@ -50,7 +51,7 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     const bool is_whole = arithmetic == whole_numbers;
     if (settings.use_exclusion_mask)
         grow_comparable(comparable, amplify, scratch);
-    else if (is_whole)
+    else if (is_whole)   // there, weights are always multiplied by the mask, whose 255 / 256 isn't quite 1
         for (int y = 0; y < size.height; ++y) std::fill_n(scratch->row(y), size.width, 255);
     const std::vector<int> seen = seen_blocks(params.motion, frame.luma.size());
     for (const Image<uint8_t>* const map : {&luma, &chroma})

@@ -5,13 +5,13 @@
 #include "core/blocks.h"
 #include "engines/merge/deghost_settings.h"
 
-// The first and the last block of each row that the frame shows. Beyond its border it repeats its edges,
-// which the scene doesn't.
+// The first and the last block (of 2x2 pixels) of each row that lie within the frame after it was warped by
+// `motion`. Those beyond hold repeated edges, not the scene.
 std::vector<int> seen_blocks(const Motion& motion, ZelSize frame);
 
-// The frame lies on the reference already.
+// The frame was warped onto the reference.
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
                         Nv12<uint8_t> frame);
-// Beyond the border of the frame, where that repeats its edges, puts the matched reference.
+// Only puts the reference, in the frame's brightness, where the frame holds repeated edges.
 void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
                     Nv12<uint8_t> frame);

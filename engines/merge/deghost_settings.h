@@ -26,7 +26,7 @@ struct DeghostSettings {
     int top_ramp_length;             // levels at the top whose matches lead to a common white
 };
 
-// One distribution each for red, green and blue, with 28 bits.
+// Of red, green and blue, with 28 bits.
 using RgbDistributions = std::array<Distribution, 3>;
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture);
 
@@ -45,5 +45,5 @@ struct DeghostParams {
     Motion motion;
     DeghostTables tables;
 };
-// For those who match each channel by its table alone: the way to white becomes a part of the tables.
+// For targets that match each channel by its table alone: puts the transition to white into the tables.
 DeghostParams by_tables_alone(DeghostParams params);

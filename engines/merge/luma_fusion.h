@@ -1,5 +1,5 @@
-// The luma of three exposures becomes one, level by level of their pyramids: from each exposure the detail
-// that it shows well.
+// The luma of three exposures becomes one (exposure fusion by Laplacian pyramids): at each level of their
+// pyramids, it takes from every exposure the detail that this one shows well.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -9,7 +9,8 @@
 // Defaults, and what the tuning makes of them
 struct LumaBlendSettings {
     float shadows_weight = 0.6f, highlights_weight = 1;   // of the bright and of the dark exposure
-    // Levels between which the middle exposure's weight rises, and half of which the dark one's
+    // Weights rise with an exposure's own luma: the middle one's from the low to the high knee of shadows,
+    // the dark one's from half the low to half the high knee of highlights.
     int shadow_knee_low = 48, shadow_knee_high = 96;
     int highlight_knee_low = 176, highlight_knee_high = 256;
     int sharpen_levels = 4, sharpness = 0;   // of the finest levels; in sixteenths
@@ -26,7 +27,7 @@ struct ExposureWeights {
     int gain(int level, int smallest) const {
         return level < std::min(sharpen_levels, smallest) ? 16 + sharpness : 16;
     }
-    // Turns weights of the bright exposure into parts of the one that it has in black.
+    // 1 / the largest weight of the bright exposure, which it has where the middle one is black
     float of_black() const { return 1.0f / std::max(8191 - middle[0], 1); }
 
     std::array<int16_t, 256> dark, middle;
@@ -39,8 +40,8 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
 
 // Rows are filtered down the columns first; in whole numbers, across them first.
 
-// One row of a level at twice the size of the level below, times 4. `scratch` holds 3 rows and 4 samples.
+// A row of `smaller` at twice its size, its values times 4. `scratch` holds 3 rows and 4 samples.
 void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic, int16_t* scratch,
                 int16_t* out);
-// Half the size, rounded up. `scratch` holds 4 rows and 6 samples.
+// A row of `larger` at half its size, rounded up. `scratch` holds 4 rows and 6 samples.
 void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* scratch, uint8_t* out);

@@ -4,7 +4,7 @@
 #include <cmath>
 
 std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame) {
-    // Each exposure cuts off other tones, which the pair must not show either.
+    // Tones that one exposure has lost to black or white must not show in the other, either.
     Histogram histograms[] = {reference, frame};
     ko_qv_histogram_clip_tails(histograms[0], histograms[1], 0, 250);
     std::array<std::array<uint8_t, 256>, 2> tones;
@@ -21,7 +21,7 @@ int bracket_levels(ZelSize frame) {
 }
 
 std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame) {
-    // What one of the two cut off ends near the top, and shows no motion.
+    // Levels above are what was white in one of the two: they show no motion.
     return ko_qv_fit_model(reference, frame, {.range_high = 250});
 }
 

@@ -1,4 +1,5 @@
-// How the frames of a bracket moved, which differ in brightness.
+// How the frames of an exposure bracket moved. They differ in brightness, so they are made to look alike
+// first.
 #pragma once
 #include "core/histogram.h"
 #include "engines/registration/align.h"
@@ -7,12 +8,12 @@ struct Exposure {
     Plane<const uint8_t> luma;
     const Histogram& histogram;   // of this frame, or of a smaller one that shows the same
 };
-// `evened` has room for both at full size.
+// `evened` is working memory: room for both at full size.
 GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame,
                           const std::array<Image<uint8_t>, 2>& evened);
 
-// The steps of it, for targets that make the pyramids themselves. The tables spread the tones of both
-// exposures evenly, so that they look alike.
+// The steps of it, for targets that make the pyramids themselves. `even_tones` returns a table for each
+// exposure, from its levels to equalised ones (histogram equalisation).
 std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame);
 int bracket_levels(ZelSize frame);
 std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame);

@@ -9,6 +9,11 @@
 #include "engines/registration/sample_points.h"
 #include "platform/parallel.h"
 
+// Around some hundred points of the reference, the other picture is compared where the motion found so far
+// leads. The brightness that differs there, and how steep it is, give one linear equation for the motion that
+// is still missing. All are solved by least squares, over and over with less weight for points that fit
+// badly, and then on the next finer level.
+
 namespace {
 // A motion has 9 entries, of which the last one is 1. A row holds a change of the others.
 constexpr int entries = 8;
@@ -252,7 +257,7 @@ std::optional<Row> solve(const std::vector<Equation>& equations, const std::vect
     return solution;
 }
 
-// Nobody foresees how values compare, so nothing branches on it: twice as fast as std::nth_element.
+// Processors can't predict how values compare, so nothing branches on it: twice as fast as std::nth_element.
 double median(std::vector<double> values) {
     std::vector<double> larger(values.size());
     size_t count = values.size(), wanted = count / 2;
