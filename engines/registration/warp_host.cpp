@@ -23,15 +23,15 @@ void ko_qv_warp_plane_parallel(Plane<const uint8_t> src, const Motion& motion, P
 }
 
 void ko_qv_warp_host(const View<const uint8_t>& src, const Motion& motion, const View<uint8_t>& dst) {
-    const bool pairs_colours = src.layout == Layout::nv12;
-    require(pairs_colours || src.layout == Layout::yuv420 || src.layout == Layout::yuv444,
+    const bool is_nv12 = src.layout == Layout::nv12;
+    require(is_nv12 || src.layout == Layout::yuv420 || src.layout == Layout::yuv444,
             "Unsupported frame format.");
     require(src.size.width >= 4 && src.size.height >= 4, "The frame is too small to be warped.");
     parallel_for(3, [&](int i) {
         const Plane<const uint8_t>& from = src.planes[i];
         const Plane<uint8_t>& to = dst.planes[i];
         if (!to.data) return;
-        const bool is_pairs = i == 1 && pairs_colours;
+        const bool is_pairs = i == 1 && is_nv12;   // U and V interleaved
         const int columns = to.width / (is_pairs ? 2 : 1);
         const ZelWarpSource source{from.data, from.stride, columns - 1, from.height - 1};
         const Motion here = columns < dst.size.width ? at_half_size(motion) : motion;

@@ -20,8 +20,9 @@ constexpr int chunk = 256;
 constexpr bool in_double = level == zelCpuLevelPortable;
 using Number = Choose<in_double, f64, f32>;
 
-// For the pixels of a chunk, the left upper one of the four that each is mixed from, and the part of the way
-// from there to the next column and row: a number from 0 to 1, or -32768 times as much for 16-bit arithmetic.
+// Where the pixels of a chunk come from. Each is mixed from four: `column` and `row` are those of the upper
+// left one, `across` and `down` tell how far the pixel lies from there to the next column and row. That is a
+// number from 0 to 1, or -32768 times as much for 16-bit arithmetic, which has no +32768.
 template <class Part> struct Positions {
     s32 column[chunk], row[chunk];
     Part across[chunk], down[chunk];
@@ -31,7 +32,7 @@ template <class Part> struct Positions {
 static f64 within(f64 position, f64 last) { return smaller(larger(position, 0.0), last); }
 
 template <class Part> Part part(Number way) {
-    if constexpr (Part(0.5f) > 0)
+    if constexpr (sizeof(Part) > sizeof(s16))
         return way;
     else
         return static_cast<Part>(-2 * nearest_even(way * 16384));
@@ -40,7 +41,8 @@ template <class Part> Part part(Number way) {
 template <bool affine, class Part> ALSO_FOR_AVX512 static void locate(const f64* c, int x0, int y,
                                                                       f64 last_column, f64 last_row,
                                                                       Positions<Part>& at, int count) {
-    // The two lowest levels take a position just below a pixel for that pixel; SSE2 for affine warps alone.
+    // The builds for the two lowest processor levels count a position just below a pixel as that pixel; SSE2
+    // does so for affine warps alone.
     constexpr f64 up = in_double ? 1e-7 : affine && level == zelCpuLevelSse2 ? f64{1e-7f} : 0;
     const s32 last_cell = static_cast<s32>(last_column) - 1, last_cell_row = static_cast<s32>(last_row) - 1;
     const RowTransform to_source(c, y);
@@ -104,13 +106,14 @@ inline u8 mixed(s16 p00, s16 p01, s16 p10, s16 p11, Number across, Number down) 
     }
 }
 
-// (top * (16384 - d) + bottom * d + 33) >> 20, with top = (p00 * (16384 - a) + p01 * a) >> 8 and bottom
-// alike, where a and d are the parts in 1/16384. Upper halves of 16-bit products give the same, twice as
-// fast.
+// The same in whole numbers, rounded down: (top * (16384 - d) + bottom * d + 33) >> 20, where
+// top = (p00 * (16384 - a) + p01 * a) >> 8, bottom is alike, and a and d are the parts in 1/16384. Upper
+// halves of 16-bit products give the same number, twice as fast.
 inline s16 multiply_high(s16 a, s16 b) { return static_cast<s16>((s32{a} * b) >> 16); }
 inline u8 mixed(s16 p00, s16 p01, s16 p10, s16 p11, s16 across, s16 down) {
     const s16 top = p00 * 64 + multiply_high((p00 - p01) * 128, across),
               bottom = p10 * 64 + multiply_high((p10 - p11) * 128, across), apart = (top - bottom) * 2;
+    // Whether the 33 takes the lower half of the product, which is lost, to the next number
     const bool carry = static_cast<u16>(apart * down) >= 65536 - 4 * 33;
     return static_cast<s16>(top + multiply_high(apart, down) + carry) >> 6;
 }
@@ -133,6 +136,7 @@ ALSO_FOR_AVX512 static void mix(const Positions<Part>& at, const Neighbours<Pixe
 
 template <bool affine, class Pixel = u8>
 static void warp(const ZelWarpSource& src, const f64* c, int x, int y, u8* dst, int count) {
+    // Perspective warps are mixed in whole numbers, but for the portable build.
     Positions<Choose<affine || in_double, Number, s16>> at;
     Neighbours<Pixel> neighbours;
     for (; count > 0; x += chunk, dst += chunk * sizeof(Pixel), count -= chunk) {

@@ -2,13 +2,14 @@
 #include "zel/core/saturate.h"
 #include "zel/image/arith/operations.h"
 
+// The build compiles this file once for each processor level, each time with another name for ZEL_LEVEL.
 namespace zel::ZEL_LEVEL {
 
 static f32 abs_diff(f32 a, f32 b) { return __builtin_fabsf(a - b); }
 template <class T> static T abs_diff(T a, T b) { return a > b ? a - b : b - a; }
 
 template <class T> static void abs_diff_row(const T* a, const T* b, T* dst, int64_t count) {
-#pragma GCC ivdep   // images are the same or apart, never shifted
+#pragma GCC ivdep   // an image may be its own result, but images never overlap in part
     for (int64_t i = 0; i < count; ++i) dst[i] = abs_diff(a[i], b[i]);
 }
 template <class T> static void abs_diff_constant_row(const T* src, T* dst, int64_t count, T value) {
