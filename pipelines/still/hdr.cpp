@@ -56,7 +56,7 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     std::unique_ptr<HdrComposition> composition;
     {
         const StepTimer step("InitInOut", 1);
-        composition = target_(frames, picture);
+        composition = target_(frames, picture);   // an object that has the steps, see hdr_target.h
     }
 
     std::array<Histogram, 3> histograms;

@@ -24,6 +24,7 @@ std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<
     if (is_on(dump_input)) log_pyramids(frames, histograms);
     const StepTimer step("Multires+alignment", 2);
     const ZelSize size = frames[1].luma.size();
+    // Memory for both exposures with their tones evened, as they are compared
     const std::array<Image<uint8_t>, 2> evened[] = {{Image<uint8_t>(size), Image<uint8_t>(size)},
                                                     {Image<uint8_t>(size), Image<uint8_t>(size)}};
     std::array<GlobalMotion, 2> motions;
