@@ -11,6 +11,8 @@ void free_aligned(void* block) { free(block); }
 #include <sys/mman.h>
 #include <tbb/scalable_allocator.h>
 
+#include <new>
+
 // The system hands out memory page by page, and first pictures would spend half their time on that: the pool
 // takes large pages, and cuts blocks of all sizes from them.
 constexpr size_t large_page = 2 << 20;
@@ -30,19 +32,23 @@ static void* fetch(intptr_t, size_t& bytes) {
 }
 static int give_back(intptr_t, void* memory, size_t bytes) { return munmap(memory, bytes); }
 
-// Null where there was no memory for it.
+// Throws where there is no memory for it. Then the next call tries again.
 static rml::MemoryPool* pool() {
     static rml::MemoryPool* const pool = [] {
         rml::MemoryPool* made = nullptr;
         const rml::MemPoolPolicy policy(fetch, give_back, large_page);
-        rml::pool_create_v1(0, &policy, &made);
+        if (rml::pool_create_v1(0, &policy, &made) != rml::POOL_OK) throw std::bad_alloc();
         return made;
     }();
     return pool;
 }
 
 void* allocate_aligned(size_t bytes, size_t alignment) {
-    return pool() ? rml::pool_aligned_malloc(pool(), bytes, alignment) : nullptr;
+    try {
+        return rml::pool_aligned_malloc(pool(), bytes, alignment);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
 }
 void free_aligned(void* block) {
     if (block) rml::pool_free(pool(), block);
