@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/error.h"
-#include "platform/system.h"
 #include "scenes/system_folder.h"
 #include "tests/support/guarded_memory.h"
 #include "tests/support/opencl_calls.h"
@@ -93,15 +92,8 @@ TEST_F(OpenclKernel, GroupsAreAsSmallAsTheKernelNeeds) {
 }
 
 TEST_F(OpenclKernel, ObjectsGoWithTheirOwners) {
-    const auto clGetContextInfo = reinterpret_cast<decltype(::clGetContextInfo)*>(
-        library_function("libOpenCL.so.1", "clGetContextInfo"));
-    const auto references = [&] {
-        cl_uint count = 0;
-        clGetContextInfo(device.context.get(), CL_CONTEXT_REFERENCE_COUNT, sizeof count, &count, nullptr);
-        return count;
-    };
     ko_qv_opencl_kernel halve(device, "tests/core/opencl/kernels", "halve");
-    const cl_uint before = references();
+    const cl_uint before = references_to(device.context.get());
     for (int i = 0; i < 500; ++i) {
         std::vector<uint16_t> samples(64, 2);
         const DeviceImage<uint16_t> image(device, Plane<uint16_t>{samples.data(), 64, 1, 128});
@@ -114,7 +106,7 @@ TEST_F(OpenclKernel, ObjectsGoWithTheirOwners) {
             EXPECT_THROW(ko_qv_opencl_kernel(device, "tests/core/opencl/kernels", "unknown"), Error);
         }
     }
-    EXPECT_EQ(references(), before);
+    EXPECT_EQ(references_to(device.context.get()), before);
 }
 
 TEST(OpenclProfile, RunsAreTimed) {

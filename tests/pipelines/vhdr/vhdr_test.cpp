@@ -8,10 +8,11 @@
 #include "core/error.h"
 #include "core/frame.h"
 #include "core/opencl/device.h"
-#include "platform/system.h"
+#include "engines/registration/motion_accelerator.h"
 #include "scenes/system_folder.h"
 #include "scenes/video.h"
 #include "tests/support/guarded_memory.h"
+#include "tests/support/opencl_calls.h"
 
 namespace {
 constexpr int targets[] = {KO_QV_TARGET_REFERENCE_V2, KO_QV_TARGET_GPU_V2};
@@ -182,14 +183,7 @@ TEST_F(Vhdr, AVideoIsTheSameOnAllTargetsAndLeavesNothingBehind) {
     for (int i = 0; i < 20; ++i) video.push_back(moved_pair(width, height, 6 * std::sin(i), i));
     const auto host = pipeline(width, height, KO_QV_TARGET_REFERENCE_V2),
                device = pipeline(width, height, KO_QV_TARGET_GPU_V2);
-    const auto clGetContextInfo = reinterpret_cast<decltype(::clGetContextInfo)*>(
-        library_function("libOpenCL.so.1", "clGetContextInfo"));
-    const auto references = [&] {
-        cl_uint count = 0;
-        clGetContextInfo(opencl_device(*context)->context.get(), CL_CONTEXT_REFERENCE_COUNT, sizeof count,
-                         &count, nullptr);
-        return count;
-    };
+    const auto references = [&] { return references_to(opencl_device(*context)->context.get()); };
     cl_uint before = 0;
     for (int i = 0; i < 200; ++i) {
         VideoPair pair(width, height);
