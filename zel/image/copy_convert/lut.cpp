@@ -49,54 +49,44 @@ static void fill_lines(uint8_t* table, const int32_t* values, const int32_t* lev
     });
 }
 
-template <class Sample> static ZelStatus check(const Sample* src, int src_step, const Sample* dst,
-                                               int dst_step, ZelSize roi, const int32_t* values,
-                                               const int32_t* levels, int level_count) {
+// `table` is memory for one entry for each sample that there may be.
+template <class Sample, class Fill> static ZelStatus look_up(const Sample* src, int src_step, Sample* dst,
+                                                             int dst_step, ZelSize roi, const int32_t* values,
+                                                             const int32_t* levels, int level_count,
+                                                             const Fill& fill, Sample* table) {
     if (!src || !dst || !values || !levels) return zelStsNullPtrErr;
     if (roi.width < 1 || roi.height < 1) return zelStsSizeErr;
     if (src_step < 1 || dst_step < 1) return zelStsStepErr;
-    return level_count < 2 ? zelStsLUTNofLevelsErr : zelStsNoErr;
-}
-
-template <class Sample> static void look_up(const Sample* src, int64_t src_step, Sample* dst,
-                                            int64_t dst_step, ZelSize roi, const Sample* table) {
+    if (level_count < 2) return zelStsLUTNofLevelsErr;
+    if (!table) return zelStsMemAllocErr;
+    fill(table, values, levels, level_count);
     for (int y = 0; y < roi.height; ++y) {
-        const Sample* const from = byte_offset(src, y * src_step);
-        Sample* const to = byte_offset(dst, y * dst_step);
+        const Sample* const from = byte_offset(src, int64_t{y} * src_step);
+        Sample* const to = byte_offset(dst, int64_t{y} * dst_step);
         if constexpr (sizeof(Sample) == 1)
             zelLookUp_8u(table, from, to, roi.width);
         else
             for (int x = 0; x < roi.width; ++x) to[x] = table[from[x]];
     }
+    return zelStsNoErr;
 }
 
 ZelStatus zelImgLut_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step, ZelSize roi,
                           const int32_t* values, const int32_t* levels, int level_count) {
-    if (const ZelStatus wrong = check(src, src_step, dst, dst_step, roi, values, levels, level_count))
-        return wrong;
     uint8_t table[range<uint8_t>];
-    fill_steps(table, values, levels, level_count);
-    look_up(src, src_step, dst, dst_step, roi, table);
-    return zelStsNoErr;
+    return look_up(src, src_step, dst, dst_step, roi, values, levels, level_count, fill_steps<uint8_t>,
+                   table);
 }
 
 ZelStatus zelImgLutLinear_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step, ZelSize roi,
                                 const int32_t* values, const int32_t* levels, int level_count) {
-    if (const ZelStatus wrong = check(src, src_step, dst, dst_step, roi, values, levels, level_count))
-        return wrong;
     uint8_t table[range<uint8_t>];
-    fill_lines(table, values, levels, level_count);
-    look_up(src, src_step, dst, dst_step, roi, table);
-    return zelStsNoErr;
+    return look_up(src, src_step, dst, dst_step, roi, values, levels, level_count, fill_lines, table);
 }
 
 ZelStatus zelImgLut_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step, ZelSize roi,
                            const int32_t* values, const int32_t* levels, int level_count) {
-    if (const ZelStatus wrong = check(src, src_step, dst, dst_step, roi, values, levels, level_count))
-        return wrong;
     const std::unique_ptr<uint16_t[]> table(new (std::nothrow) uint16_t[range<uint16_t>]);
-    if (!table) return zelStsMemAllocErr;
-    fill_steps(table.get(), values, levels, level_count);
-    look_up(src, src_step, dst, dst_step, roi, table.get());
-    return zelStsNoErr;
+    return look_up(src, src_step, dst, dst_step, roi, values, levels, level_count, fill_steps<uint16_t>,
+                   table.get());
 }
