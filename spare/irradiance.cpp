@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/blocks.h"
 #include "core/error.h"
 #include "core/numbers.h"
 #include "engines/merge/chroma_blend.clh"

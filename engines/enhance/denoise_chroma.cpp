@@ -4,6 +4,7 @@
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
+#include "engines/enhance/denoise_chroma.clh"
 #include "platform/parallel.h"
 
 DenoiseChromaSettings::DenoiseChromaSettings(int chroma_nr_strength, int enhancement_strength,

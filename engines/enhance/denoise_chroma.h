@@ -2,7 +2,7 @@
 // size.
 #pragma once
 #include "core/view.h"
-#include "engines/enhance/denoise_chroma.clh"
+#include "engines/enhance/denoise_strengths.clh"
 #include "engines/enhance/sensor_noise.h"
 
 struct DenoiseChromaSettings : DenoiseChromaStrengths {

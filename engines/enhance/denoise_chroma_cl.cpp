@@ -1,5 +1,7 @@
 #include "engines/enhance/denoise_chroma_cl.h"
 
+#include "engines/enhance/denoise_chroma.clh"
+
 static constexpr char program[] = "engines/enhance/denoise_chroma";
 
 DenoiseChromaCl::DenoiseChromaCl(ko_qv_opencl_handler& device)

@@ -3,6 +3,7 @@
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
+#include "engines/enhance/denoise_luma.clh"
 #include "platform/parallel.h"
 
 DenoiseLumaSettings::DenoiseLumaSettings(int luma_nr_strength) {

@@ -1,7 +1,7 @@
 // Spatial noise reduction (SFNR) of luma: smooths flat areas, and edges along their own direction.
 #pragma once
 #include "core/view.h"
-#include "engines/enhance/denoise_luma.clh"
+#include "engines/enhance/denoise_strengths.clh"
 
 struct DenoiseLumaSettings : DenoiseLumaStrengths {
     explicit DenoiseLumaSettings(int luma_nr_strength);

@@ -5,6 +5,7 @@
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
+#include "engines/merge/blend.clh"
 #include "platform/parallel.h"
 
 BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
@@ -13,6 +14,11 @@ BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
     noise_threshold = 8.0f / strictness * weight * weight;
     shift_threshold = 0.5f / strictness;
     noise_variance = noise.deviation() * noise.deviation();
+}
+
+ZelSize blocks_of(ZelSize picture) {
+    return {(picture.width + blend_block - 1) / blend_block,
+            (picture.height + blend_block - 1) / blend_block};
 }
 
 namespace {

@@ -6,7 +6,6 @@
 
 #include "core/image.h"
 #include "engines/enhance/sensor_noise.h"
-#include "engines/merge/blend.clh"
 
 struct BlendSettings {
     float noise_threshold;   // of the squared difference of blocks, in variances of their noise
@@ -18,10 +17,7 @@ struct BlendSettings {
 
 void log_wfb_settings(const BlendSettings& settings);
 
-inline ZelSize blocks_of(ZelSize picture) {
-    return {(picture.width + blend_block - 1) / blend_block,
-            (picture.height + blend_block - 1) / blend_block};
-}
+ZelSize blocks_of(ZelSize picture);
 
 // The weights of all frames but the base, a sample for each block, from 0 to weight_one(frames). `luma` has
 // the mean of each block, from 0 to 1; that of the base comes first, and is rounded in place.

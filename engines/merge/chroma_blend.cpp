@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "core/blocks.h"
 #include "core/numbers.h"
 #include "engines/merge/chroma_blend.clh"
 

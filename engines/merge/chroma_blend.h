@@ -2,7 +2,8 @@
 #pragma once
 #include <span>
 
-#include "core/blocks.h"
+#include "core/arithmetic.clh"
+#include "core/view.h"
 #include "engines/merge/gamma_curves.h"
 
 // How much of the next brighter exposure's colour is taken, by the code of a pixel's brightest channel:

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "core/blocks.h"
 #include "core/image.h"
+#include "engines/merge/ghost_map.clh"
 #include "engines/merge/ghost_map.h"
 
 std::vector<int> seen_blocks(const Motion& motion, ZelSize frame) {

@@ -2,7 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "core/blocks.h"
+#include "core/arithmetic.clh"
 #include "engines/merge/deghost_settings.h"
 
 // The first and the last block (of 2x2 pixels) of each row that lie within the frame after it was warped by

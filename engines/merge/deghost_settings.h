@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "core/histogram.h"
-#include "engines/merge/ghost_map.clh"
+#include "engines/merge/deghost_tables.clh"
 #include "engines/registration/motion.h"
 
 struct DeghostSettings {

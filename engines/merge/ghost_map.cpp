@@ -4,6 +4,7 @@
 
 #include "core/numbers.h"
 #include "core/vector_code.h"
+#include "engines/merge/ghost_map.clh"
 #include "platform/parallel.h"
 
 namespace {

@@ -1,8 +1,7 @@
 // Filters for maps of where the scene moved
 #pragma once
-#include "core/blocks.h"
+#include "core/arithmetic.clh"
 #include "core/image.h"
-#include "engines/merge/deghost_settings.h"
 
 // Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths. Beyond the edges, these repeat. The radius is
 // 1, 2 or 4.

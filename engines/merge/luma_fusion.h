@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <array>
 
-#include "core/blocks.h"
+#include "core/arithmetic.clh"
+#include "core/view.h"
 
 // Defaults, and what the tuning makes of them
 struct LumaBlendSettings {

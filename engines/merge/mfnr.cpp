@@ -7,10 +7,10 @@
 #include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
-#include "core/rounding.clh"
 #include "core/tiles.h"
 #include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"
+#include "engines/merge/blend.clh"
 #include "engines/merge/blend.h"
 #include "platform/parallel.h"
 

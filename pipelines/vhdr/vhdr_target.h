@@ -8,7 +8,6 @@
 #include "engines/enhance/tone_mapping.clh"
 #include "engines/merge/video_merge.clh"
 #include "engines/registration/block_motion.h"
-#include "engines/registration/motion_accelerator.h"
 #include "engines/registration/motion_memory.h"
 
 struct ExposurePair {
@@ -48,7 +47,8 @@ class VhdrComposition {
 using VhdrTarget =
     std::function<std::unique_ptr<VhdrComposition>(const ExposurePair& frames, const VideoPicture& picture)>;
 VhdrTarget vhdr_host();
-VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame);
+VhdrTarget vhdr_opencl(struct ko_qv_context& context, ZelSize frame);
 // Without an accelerator, a kernel searches.
-VhdrTarget vhdr_opencl(ko_qv_opencl_handler& device, ZelSize frame,
+class MotionAccelerator;
+VhdrTarget vhdr_opencl(struct ko_qv_opencl_handler& device, ZelSize frame,
                        std::unique_ptr<MotionAccelerator> accelerator);

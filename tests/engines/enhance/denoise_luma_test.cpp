@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "engines/enhance/denoise_luma.clh"
 #include "scenes/picture.h"
 #include "tests/support/same_samples.h"
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "core/blocks.h"
 #include "scenes/picture.h"
 #include "scenes/room.h"
 #include "tests/support/same_samples.h"

@@ -6,6 +6,8 @@
 #include <numeric>
 #include <random>
 
+#include "core/blocks.h"
+#include "engines/merge/ghost_map.clh"
 #include "engines/merge/ghost_map.h"
 #include "scenes/picture.h"
 #include "tests/support/same_samples.h"
