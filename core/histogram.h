@@ -1,15 +1,17 @@
 // How often each of the 256 levels appears, and how they are distributed.
 #pragma once
 #include <array>
+#include <vector>
 
 #include "core/view.h"
 
 using Histogram = std::array<uint32_t, 256>;
 Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane);
 
-// The share of samples up to each level, of 2^bits - 1
+// The share of samples up to each level, of 2^bits - 1. Samples of 16 bits, which no pipeline counts, have
+// more levels than 256: their histograms and distributions are std::vector<int>.
 using Distribution = std::array<uint32_t, 256>;
-Distribution ko_qv_histogram_cdf(const Histogram& histogram, int bits);
+template <class Counts = Histogram> Counts ko_qv_histogram_cdf(const Counts& histogram, int bits);
 
 // Two exposures of a scene lose different tones to black and white. Puts equally many of the darkest samples
 // of each into one level, and of the brightest: as many as either has below `dark` or above `bright`.
@@ -17,6 +19,7 @@ void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright
 
 // The level of `to` that as many samples reach, for each level of `from`
 std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to);
+std::vector<int> ko_qv_histogram_match(const std::vector<int>& from, const std::vector<int>& to);
 
 // Gives every level of a plane another one.
 void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst);

@@ -1,4 +1,4 @@
-// Histograms of planes whose samples have 16 bits.
+// Histograms of planes whose samples have 16 bits. core/histogram.h distributes and matches them.
 #pragma once
 #include <vector>
 
