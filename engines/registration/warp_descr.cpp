@@ -52,20 +52,5 @@ bool ko_qv_warp_calc_coordinates(ko_qv_warp_descr& grid, ZelSize frame, const Mo
                                           std::min(at(ys, row - 1, column - 1), at(ys, row - 1, column)));
         }
     grid.channel_height = ((highest + (1 << bits) - 1) >> bits) + 2;
-
-    // How many whole samples a corner leads beyond the blocks, and some more
-    const auto border = [&](int64_t beyond) {
-        return beyond > 0 ? std::max<int>(beyond >> bits, 2) / 2 * 2 + 12 : 10;
-    };
-    const auto least = [&](const auto& table, int row, int column) {
-        return std::min(at(table, 0, 0), at(table, row, column));
-    };
-    const auto most = [&](const auto& table, int row, int column) {
-        return std::max(at(table, last_row, last_column), at(table, row, column));
-    };
-    grid.top_border = border((margin.y - (least(ys, 0, last_column) >> bits)) << bits);
-    grid.left_border = border((margin.x - (least(xs, last_row, 0) >> bits)) << bits);
-    grid.bottom_border = border(most(ys, last_row, 0) - ((margin.y + blocks.height) << bits));
-    grid.right_border = border(most(xs, 0, last_column) - ((margin.x + blocks.width) << bits));
     return grid.channel_height >= 32 && grid.channel_height <= 48;
 }

@@ -17,9 +17,7 @@ struct ko_qv_warp_descr {
     Table x_coords, y_coords;                // in fractions of a pixel
     int32_t last_block_width, last_block_height;
     int32_t init_value;
-    // Known once there is a motion
-    int32_t channel_height = 0;   // rows of the frame that a row of blocks needs
-    int32_t top_border = 0, bottom_border = 0, left_border = 0, right_border = 0;
+    int32_t channel_height = 0;   // rows of the frame that a row of blocks needs, once there is a motion
 };
 
 // The format of its coordinates: 2 on units that want 10 fraction bits, 0 on others and without one (4 bits).

@@ -1,4 +1,5 @@
-// How much each equation counts when a motion is fitted again: less, the worse the last fit solved it.
+// How much each equation counts when a motion is fitted again: less, the worse the last fit solved it. The
+// pipelines take Tukey's weights. The others are for other callers.
 #pragma once
 #include <span>
 

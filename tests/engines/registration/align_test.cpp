@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/histogram.h"
+#include "spare/alignment.h"
 #include "tests/engines/registration/moved.h"
 #include "tests/support/noise.h"
 
@@ -83,25 +84,5 @@ TEST(GlobalMotion, EqualPicturesDontMove) {
         EXPECT_TRUE(ko_qv_motion_matrix_is_identity(found.motion));
         EXPECT_FALSE(found.is_lost);
     }
-}
-
-TEST(AlignmentEstimation, WritesWhatIsAskedFor) {
-    const Nv12Image picture = moved_scene({320, 240}, identity);
-    std::vector<Pyramid> pictures;
-    for (int i = 0; i < 3; ++i) pictures.emplace_back(picture.luma, 2);
-    const Motion before{{7, 7, 7, 7, 7, 7, 7, 7, 7}};
-    std::vector<ko_qv_align_params> records{{.is_reference = true}, {}, {.estimate = true}};
-    std::vector<Motion> motions(3, before);
-    EXPECT_TRUE(ko_qv_alignment_estimation(pictures, records, motions));
-    EXPECT_TRUE(ko_qv_motion_matrix_is_identity(motions[0]));
-    EXPECT_EQ(motions[1].c[0], 7);
-    EXPECT_TRUE(ko_qv_motion_matrix_is_identity(motions[2]));
-
-    records[2].fit.range_low = 256;   // no sample counts
-    motions.assign(3, before);
-    EXPECT_FALSE(ko_qv_alignment_estimation(pictures, records, motions));
-    EXPECT_EQ(motions[0].c[0], 7);
-    records[2].reference_index = 3;
-    EXPECT_ANY_THROW(ko_qv_alignment_estimation(pictures, records, motions));
 }
 }

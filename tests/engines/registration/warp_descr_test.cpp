@@ -46,13 +46,13 @@ TEST(WarpingGrid, VerticesFollowTheMotion) {
         const char* name;
         Motion motion;
         bool accepted;
-        int rows, top, bottom;   // that a row of blocks needs, and borders
-    } cases[] = {{"none", no_motion, true, 34, 10, 10},
-                 {"5 rows up", {{1, 0, 0, 0, 1, -5, 0, 0, 1}}, true, 34, 16, 10},
-                 {"20.5 rows down", {{1, 0, 0, 0, 1, 20.5, 0, 0, 1}}, true, 34, 10, 32},
-                 {"more than the margin", {{1, 0, 0, 0, 1, 121, 0, 0, 1}}, false, 0, 0, 0},
-                 {"higher", scaled(1.05), true, 36, 92, 84},
-                 {"much lower", scaled(0.9), false, 0, 0, 0}};
+        int rows;   // that a row of blocks needs
+    } cases[] = {{"none", no_motion, true, 34},
+                 {"5 rows up", {{1, 0, 0, 0, 1, -5, 0, 0, 1}}, true, 34},
+                 {"20.5 rows down", {{1, 0, 0, 0, 1, 20.5, 0, 0, 1}}, true, 34},
+                 {"more than the margin", {{1, 0, 0, 0, 1, 121, 0, 0, 1}}, false, 0},
+                 {"higher", scaled(1.05), true, 36},
+                 {"much lower", scaled(0.9), false, 0}};
     for (const int mode : {0, 2}) {
         const int scale = mode == 2 ? 1024 : 16;
         for (const auto& c : cases) {
@@ -60,9 +60,6 @@ TEST(WarpingGrid, VerticesFollowTheMotion) {
             ASSERT_EQ(ko_qv_warp_calc_coordinates(grid, size, c.motion, mode), c.accepted);
             if (!c.accepted) continue;
             EXPECT_EQ(grid.channel_height, c.rows);
-            EXPECT_EQ(grid.top_border, c.top);
-            EXPECT_EQ(grid.bottom_border, c.bottom);
-            EXPECT_EQ(grid.left_border, 10);
             const int at = 7 * ko_qv_warp_descr::row_length + 3;   // row 7, column 3
             EXPECT_EQ(grid.x_coords[at], (192 + 64 * 3) * scale);
             // Positions count from the padded frame, motions from the picture.

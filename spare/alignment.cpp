@@ -1,6 +1,30 @@
-#include "spare/alignment_slots.h"
+#include "spare/alignment.h"
 
 #include <algorithm>
+
+#include "core/error.h"
+
+bool ko_qv_alignment_estimation(std::span<const Pyramid> pictures,
+                                std::span<const ko_qv_align_params> records, std::span<Motion> motions) {
+    require(records.size() <= pictures.size() && records.size() <= motions.size(),
+            "Each record needs a picture and a motion.");
+    std::vector<Motion> found(motions.begin(), motions.end());
+    for (size_t i = 0; i < records.size(); ++i) {
+        const ko_qv_align_params& record = records[i];
+        if (record.estimate) {
+            require(record.reference_index >= 0 && record.reference_index < int(pictures.size()),
+                    "There is no such reference.");
+            const std::optional<Motion> motion =
+                ko_qv_fit_model(pictures[record.reference_index], pictures[i], record.fit);
+            if (!motion) return false;
+            found[i] = *motion;
+        } else if (record.is_reference) {
+            found[i] = no_motion;
+        }
+    }
+    std::copy(found.begin(), found.end(), motions.begin());
+    return true;
+}
 
 bool ko_qv_collect_record_indices(std::span<AlignmentSlot> frames, int& reference_slot, int& targets) {
     int taking_part = 0, references = 0;

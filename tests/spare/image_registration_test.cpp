@@ -1,4 +1,4 @@
-#include "engines/registration/register.h"
+#include "spare/image_registration.h"
 
 #include <gtest/gtest.h>
 

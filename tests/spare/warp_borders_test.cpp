@@ -1,0 +1,27 @@
+#include "spare/warp_borders.h"
+
+#include <gtest/gtest.h>
+
+TEST(WarpBorders, GrowWithTheMotion) {
+    constexpr ZelSize size{4096, 3072};
+    const ko_qv_context context{};
+    ko_qv_warp_descr grid(&context, size, 5);
+    const struct {
+        const char* name;
+        Motion motion;
+        int top, bottom;
+    } cases[] = {{"none", no_motion, 10, 10},
+                 {"5 rows up", {{1, 0, 0, 0, 1, -5, 0, 0, 1}}, 16, 10},
+                 {"20.5 rows down", {{1, 0, 0, 0, 1, 20.5, 0, 0, 1}}, 10, 32},
+                 {"higher", {{1, 0, 0, 0, 1.05, -80, 0, 0, 1}}, 92, 84}};
+    for (const int mode : {0, 2})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name);
+            ASSERT_TRUE(ko_qv_warp_calc_coordinates(grid, size, c.motion, mode));
+            const WarpBorders borders = warp_borders(grid, size, mode);
+            EXPECT_EQ(borders.top, c.top);
+            EXPECT_EQ(borders.bottom, c.bottom);
+            EXPECT_EQ(borders.left, 10);
+            EXPECT_EQ(borders.right, 10);
+        }
+}
