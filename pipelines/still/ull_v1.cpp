@@ -8,8 +8,6 @@
 #include "core/dump.h"
 #include "core/log.h"
 #include "core/timer.h"
-#include "engines/enhance/sce.h"
-#include "engines/enhance/sce_ipu.h"
 #include "engines/enhance/sensor_noise.h"
 
 static constexpr char tag[] = "KO_QV_ULL_V1";
@@ -29,8 +27,9 @@ UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container) {
 }
 
 // Also for noise that isn't a number, as that of an infinite gain may be.
-static int epsilon(double noise, int least) {
-    return std::max(static_cast<int>(std::max(std::min(65535.0, noise), 0.0)), least);
+static int epsilon(double noise) { return static_cast<int>(std::max(std::min(65535.0, noise), 0.0)); }
+int smoothing_epsilon(double noise, int strength) {
+    return std::max(epsilon(noise + (-50 + 100 * strength / 255.0f)), 2);
 }
 
 UllV1Settings ko_qv_set_algo_params(const UllTuning& t, const ko_qv_ull_runtime_config& config,
@@ -38,57 +37,20 @@ UllV1Settings ko_qv_set_algo_params(const UllTuning& t, const ko_qv_ull_runtime_
     const SensorNoise sensor{t.noise_dev_slope * 1.52588e-5f, t.noise_dev_offset * 3.05176e-5f,
                              config.gain_factor_1 * config.gain_factor_2};
     const double noise = sensor.deviation() * 256.0;
-    const auto offset = [](int strength) { return -50 + 100 * strength / 255.0f; };
 
     UllV1Settings s;
     s.mfnr.noise_sigma = noise;
     s.mfnr.ghost_ratio = 1.7 - 0.7 * t.deghost_strength / 255;
-    s.mfnr.epsilon = epsilon(noise, 0);
+    s.mfnr.epsilon = epsilon(noise);
     s.mfnr.are_warped = !config.ignore_frames;
-    s.pf_luma = {.scale = 1,
-                 .radius = 1,
-                 .epsilon = epsilon(noise + offset(t.luma_nr_strength), 2),
-                 .linear_enable = true,
-                 .linear_thr0 = 0,
-                 .linear_thr1 = 8,
-                 .linear_gain = 2};
-    s.pf_chroma = {.scale = 1, .radius = 1, .epsilon = epsilon(noise + offset(t.chroma_nr_strength), 2)};
 
     const bool tones_stay = config.gain_factor_2 >= 3 || frames == 1;
     if (tones_stay) LOG_INFO(tag, "SCE fallback");
     s.sce = sce_tuned({t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength});
     s.sce.de_thr_high = 1 + 14.9f * t.luma_nr_strength / 255;
-    s.sce = sce_runtime_settings(s.sce, {tones_stay, 1, s.pf_chroma.epsilon, -1, 1});
+    s.sce =
+        sce_runtime_settings(s.sce, {tones_stay, 1, smoothing_epsilon(noise, t.chroma_nr_strength), -1, 1});
     return s;
-}
-
-static void post_filter(const UllV1Settings& s, Nv12<uint8_t> picture) {
-    ko_qv_guided_filter_tiled(s.pf_luma, picture.luma, picture.luma);
-    filter_colours(picture, picture,
-                   [&](auto from, auto to) { ko_qv_guided_filter_tiled(s.pf_chroma, from, to); });
-}
-
-static void enhance(const UllV1Settings& s, Nv12<uint8_t> picture) { ko_qv_sce(s.sce, picture); }
-
-// Enhances in the whole numbers of the image-processing unit.
-static void enhance_as_unit(const UllV1Settings& s, Nv12<uint8_t> picture) {
-    const Nv12Image before(picture.luma.size());
-    copy(picture, before);
-    ko_qv_sce_ipu_ref(s.sce, before, picture);
-}
-
-void ko_qv_ull_v1_sce_stage(const UllV1Settings& s, Nv12<uint8_t> picture) {
-    static constexpr struct {
-        int sce_mode;
-        const char* name;
-        void (*process)(const UllV1Settings&, Nv12<uint8_t>);
-    } stages[] = {{1, "PF", post_filter}, {2, "SCE", enhance}, {3, "SCE", enhance_as_unit}};
-    for (const auto& [sce_mode, name, process] : stages) {
-        if (sce_mode != s.sce_mode) continue;
-        const StepTimer step(name);
-        process(s, picture);
-        ko_qv_log_ko_frame(name, {picture});
-    }
 }
 
 static void dump(const std::string& name, const Frame& frame, const ko_qv_ull_runtime_config& c) {
@@ -136,7 +98,7 @@ void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
         composition->blend(settings.mfnr);
     }
     ko_qv_log_ko_frame("MFNR", {composition->picture()});
-    composition->enhance(settings);
+    composition->enhance(settings.sce);
     copy(composition->picture(), picture);
     dump("out", picture, config);
 }

@@ -3,7 +3,6 @@
 #include <functional>
 #include <vector>
 
-#include "engines/enhance/guided_filter.h"
 #include "engines/enhance/sce_settings.h"
 #include "engines/merge/mfnr.h"
 #include "pipelines/still/ull.h"
@@ -14,16 +13,13 @@ UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container);
 // How one picture is made
 struct UllV1Settings {
     MfnrSettings mfnr;
-    // What follows: 1 the post filter, 2 the enhancement, 3 that of the image-processing unit, 0 nothing
-    int sce_mode = 2;
-    GuidedFilterParams pf_luma, pf_chroma;
     ko_qv_sce_settings sce;
 };
 // `frames` is how many are blended.
 UllV1Settings ko_qv_set_algo_params(const UllTuning& tuning, const ko_qv_ull_runtime_config& config,
                                     size_t frames);
-// Does in place what `sce_mode` asks for.
-void ko_qv_ull_v1_sce_stage(const UllV1Settings& settings, Nv12<uint8_t> picture);
+// The most that filters may smooth, in squared levels, of a noise in levels and at a strength of 0 to 255
+int smoothing_epsilon(double noise, int strength);
 
 // One picture in the making, as in hdr_target.h
 class UllV1Composition {
@@ -33,7 +29,7 @@ class UllV1Composition {
     virtual std::vector<GlobalMotion> align() = 0;
     virtual std::vector<Frame> burst() = 0;
     virtual void blend(const MfnrSettings& settings) = 0;
-    virtual void enhance(const UllV1Settings& settings) = 0;
+    virtual void enhance(const ko_qv_sce_settings& settings) = 0;
     virtual Frame picture() = 0;   // what the steps have made so far
 };
 struct UllV1Target {

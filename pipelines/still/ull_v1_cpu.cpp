@@ -1,3 +1,6 @@
+#include "core/dump.h"
+#include "core/timer.h"
+#include "engines/enhance/sce.h"
 #include "engines/registration/register.h"
 #include "pipelines/still/ull_v1.h"
 
@@ -9,7 +12,11 @@ class UllV1Cpu : public UllV1Composition {
     std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
     std::vector<Frame> burst() override { return burst_; }
     void blend(const MfnrSettings& settings) override { ko_qv_mfnr(burst_, settings, picture_); }
-    void enhance(const UllV1Settings& settings) override { ko_qv_ull_v1_sce_stage(settings, picture_); }
+    void enhance(const ko_qv_sce_settings& settings) override {
+        const StepTimer step("SCE");
+        ko_qv_sce(settings, picture_);
+        ko_qv_log_ko_frame("SCE", {picture_});
+    }
     Frame picture() override { return picture_; }
 
   private:

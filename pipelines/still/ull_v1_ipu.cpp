@@ -51,7 +51,7 @@ class UllV1Ipu : public UllV1Composition {
     std::vector<GlobalMotion> align() override;
     std::vector<Frame> burst() override { return burst_; }
     void blend(const MfnrSettings& settings) override;
-    void enhance(const UllV1Settings& settings) override;
+    void enhance(const ko_qv_sce_settings& settings) override;
     Frame picture() override { return at(*picture_); }
 
   private:
@@ -104,9 +104,8 @@ void UllV1Ipu::blend(const MfnrSettings& settings) {
     programs().blend.run();
 }
 
-void UllV1Ipu::enhance(const UllV1Settings& settings) {
-    if (settings.sce_mode != 2) return ko_qv_ull_v1_sce_stage(settings, at(unit_.composed));
-    ko_qv_sce_settings sce = settings.sce;
+void UllV1Ipu::enhance(const ko_qv_sce_settings& settings) {
+    ko_qv_sce_settings sce = settings;
     if (ko_qv_sce_is_scene_dark(picture().luma)) sce.gce_p = dark_scene_gce_p;
     const IpuMemory& enhanced = unit_.frames[0];   // blended by now
     EnhancementParameters& p = programs().enhancement.parameters() = {};

@@ -5,11 +5,9 @@
 #include <cmath>
 
 #include "core/log.h"
-#include "engines/enhance/sce.h"
-#include "engines/enhance/sce_ipu.h"
 #include "scenes/burst.h"
-#include "scenes/picture.h"
 #include "scenes/qvf.h"
+#include "scenes/scene.h"
 #include "scenes/system_folder.h"
 #include "tests/support/same_samples.h"
 
@@ -106,7 +104,7 @@ struct Broken : UllV1Composition {
     std::vector<GlobalMotion> align() override { return pass(0), whole_->align(); }
     std::vector<Frame> burst() override { return whole_->burst(); }
     void blend(const MfnrSettings& settings) override { whole_->blend(settings), pass(1); }
-    void enhance(const UllV1Settings& settings) override { whole_->enhance(settings), pass(2); }
+    void enhance(const ko_qv_sce_settings& settings) override { whole_->enhance(settings), pass(2); }
     Frame picture() override { return whole_->picture(); }
 
   private:
@@ -171,11 +169,11 @@ TEST(LowLightSettings, FollowTuningAndGain) {
         float gain_1, gain_2;
         size_t frames;
         double noise, ghost_ratio;
-        int epsilon, luma_epsilon, chroma_epsilon;
+        int epsilon, chroma_epsilon;
         float gce_p, gce_y_high, de_thr_high;
     } cases[] = {
-        {"no record", {}, 16, 2, 4, 73.62, 1.398, 73, 62, 73, 0.2941f, 0.9f, 6.843f},
-        {"the defaults", defaults, 32, 1, 4, 73.62, 1.398, 73, 62, 73, 0.2941f, 0.9f, 6.843f},
+        {"no record", {}, 16, 2, 4, 73.62, 1.398, 73, 73, 0.2941f, 0.9f, 6.843f},
+        {"the defaults", defaults, 32, 1, 4, 73.62, 1.398, 73, 73, 0.2941f, 0.9f, 6.843f},
         {"level 1: no other noise",
          {1, 0, 255, 255, 0, 0, 1, 0, 1, 0},
          32,
@@ -184,17 +182,15 @@ TEST(LowLightSettings, FollowTuningAndGain) {
          73.62,
          1,
          73,
-         123,
          23,
          0.2941f,
          0.9f,
          15.9f},
-        {"level 2: all bytes", {2, 0, 0, 0, 255, 0, 0, 1, 0, 0x80}, 32, 1, 4, -224, 1.7, 0, 2, 2, 1, 0.9f, 1},
-        {"a second gain of 3", defaults, 1, 3, 4, 55.27, 1.398, 55, 44, 55, 0.2941f, 0.004f, 6.843f},
-        {"one frame", defaults, 1, 1, 1, 54, 1.398, 54, 43, 53, 0.2941f, 0.004f, 6.843f},
-        {"no gain", defaults, 0, 1, 4, 53.37, 1.398, 53, 42, 53, 0.2941f, 0.9f, 6.843f},
-        {"endless gain", defaults, INFINITY, 1, 4, INFINITY, 1.398, 65535, 65535, 65535, 0.2941f, 0.9f,
-         6.843f},
+        {"level 2: all bytes", {2, 0, 0, 0, 255, 0, 0, 1, 0, 0x80}, 32, 1, 4, -224, 1.7, 0, 2, 1, 0.9f, 1},
+        {"a second gain of 3", defaults, 1, 3, 4, 55.27, 1.398, 55, 55, 0.2941f, 0.004f, 6.843f},
+        {"one frame", defaults, 1, 1, 1, 54, 1.398, 54, 53, 0.2941f, 0.004f, 6.843f},
+        {"no gain", defaults, 0, 1, 4, 53.37, 1.398, 53, 53, 0.2941f, 0.9f, 6.843f},
+        {"endless gain", defaults, INFINITY, 1, 4, INFINITY, 1.398, 65535, 65535, 0.2941f, 0.9f, 6.843f},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -206,36 +202,11 @@ TEST(LowLightSettings, FollowTuningAndGain) {
         if (std::isfinite(c.noise)) EXPECT_NEAR(s.mfnr.noise_sigma, c.noise, 0.01);
         EXPECT_NEAR(s.mfnr.ghost_ratio, c.ghost_ratio, 1e-4);
         EXPECT_EQ(s.mfnr.epsilon, c.epsilon);
-        EXPECT_EQ(s.pf_luma.epsilon, c.luma_epsilon);
-        EXPECT_EQ(s.pf_chroma.epsilon, c.chroma_epsilon);
         EXPECT_EQ(s.sce.chroma_epsilon, c.chroma_epsilon);
         EXPECT_NEAR(s.sce.gce_p, c.gce_p, 1e-4);
         EXPECT_NEAR(s.sce.gce_y_high, c.gce_y_high, 1e-4);
         EXPECT_NEAR(s.sce.de_thr_high, c.de_thr_high, 1e-3);
     }
-}
-
-TEST(LowLightSettings, TheModeTellsWhatFollowsTheBlend) {
-    const Nv12Image blend = still_life({200, 100}, 0.01f, 1);
-    UllV1Settings s = ko_qv_set_algo_params(ull_v1_defaults, {0, 32, 1, 0, 0, 0, 0, nullptr, 0}, 4);
-    const auto result = [&](int mode) {
-        Nv12Image picture = still_life({200, 100}, 0.01f, 1);
-        s.sce_mode = mode;
-        ko_qv_ull_v1_sce_stage(s, picture);
-        return picture;
-    };
-    for (const int mode : {0, 4}) {
-        const Nv12Image picture = result(mode);
-        EXPECT_TRUE(same_samples(picture, blend)) << mode;
-    }
-    const Nv12Image filtered = result(1), enhanced = result(2), expected = still_life({200, 100}, 0.01f, 1);
-    ko_qv_sce(s.sce, expected);
-    EXPECT_TRUE(same_samples(enhanced, expected));
-    ko_qv_sce_ipu_ref(s.sce, blend, expected);
-    EXPECT_TRUE(same_samples(result(3).luma, expected.luma));
-    ko_qv_guided_filter_tiled(s.pf_luma, blend.luma, expected.luma);
-    EXPECT_TRUE(same_samples(filtered.luma, expected.luma));
-    EXPECT_FALSE(same_samples(filtered.chroma, blend.chroma));
 }
 
 struct LowLightDumps : LowLight {

@@ -1,0 +1,41 @@
+#include "spare/ull_v1_stage.h"
+
+#include "core/convert.h"
+#include "core/dump.h"
+#include "core/image.h"
+#include "core/timer.h"
+#include "engines/enhance/guided_filter.h"
+#include "engines/enhance/sce.h"
+#include "engines/enhance/sce_ipu.h"
+
+static void post_filter(int luma_epsilon, int chroma_epsilon, Nv12<uint8_t> picture) {
+    const GuidedFilterParams luma{.scale = 1,
+                                  .radius = 1,
+                                  .epsilon = luma_epsilon,
+                                  .linear_enable = true,
+                                  .linear_thr0 = 0,
+                                  .linear_thr1 = 8,
+                                  .linear_gain = 2},
+        chroma{.scale = 1, .radius = 1, .epsilon = chroma_epsilon};
+    ko_qv_guided_filter_tiled(luma, picture.luma, picture.luma);
+    filter_colours(picture, picture,
+                   [&](auto from, auto to) { ko_qv_guided_filter_tiled(chroma, from, to); });
+}
+
+void ko_qv_ull_v1_sce_stage(int sce_mode, const UllTuning& tuning, const UllV1Settings& settings,
+                            Nv12<uint8_t> picture) {
+    if (sce_mode < 1 || sce_mode > 3) return;
+    const char* const name = sce_mode == 1 ? "PF" : "SCE";
+    const StepTimer step(name);
+    if (sce_mode == 1) {
+        post_filter(smoothing_epsilon(settings.mfnr.noise_sigma, tuning.luma_nr_strength),
+                    settings.sce.chroma_epsilon, picture);
+    } else if (sce_mode == 2) {
+        ko_qv_sce(settings.sce, picture);
+    } else {
+        const Nv12Image before(picture.luma.size());
+        copy(picture, before);
+        ko_qv_sce_ipu_ref(settings.sce, before, picture);
+    }
+    ko_qv_log_ko_frame(name, {picture});
+}
