@@ -9,12 +9,9 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "engines/registration/warp_descr.h"
 #include "engines/registration/warp_host.h"
-#include "pipelines/still/hdr_cpu.h"
 #include "pipelines/still/hdr_dump.h"
-#include "pipelines/still/hdr_ipu.h"
-#include "pipelines/still/hdr_opencl.h"
-#include "pipelines/still/hdr_ref.h"
 #include "pipelines/still/ipu/program.h"
 #include "platform/parallel.h"
 

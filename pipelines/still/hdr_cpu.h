@@ -28,5 +28,3 @@ class HdrCpu : public HdrComposition {
   private:
     const Arithmetic arithmetic_;
 };
-
-HdrTarget hdr_cpu();

@@ -1,5 +1,3 @@
-#include "pipelines/still/hdr_ipu.h"
-
 #include "core/error.h"
 #include "core/timer.h"
 #include "engines/merge/deghost.h"

@@ -1,5 +1,3 @@
-#include "pipelines/still/hdr_opencl.h"
-
 #include "core/dump.h"
 #include "core/error.h"
 #include "core/timer.h"

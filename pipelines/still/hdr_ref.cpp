@@ -46,8 +46,8 @@ std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& 
     return motions;
 }
 
-HdrTarget hdr_reference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit) {
+HdrTarget hdr_reference(const ko_qv_context* context) {
     return [=](const Bracket& frames, Nv12<uint8_t> picture) {
-        return std::make_unique<HdrReference>(context, warping_unit, frames, picture);
+        return std::make_unique<HdrReference>(context, nullptr, frames, picture);
     };
 }

@@ -6,6 +6,7 @@
 
 class HdrReference : public HdrCpu {
   public:
+    // With a unit, frames are warped in its blocks; without one by their exact motions.
     HdrReference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit,
                  const Bracket& frames, Nv12<uint8_t> picture);
     // Whole frames are counted, not postviews.
@@ -16,7 +17,3 @@ class HdrReference : public HdrCpu {
     const ko_qv_acceleration_api* const warping_unit_;
     std::array<ko_qv_warp_descr, 2> grids_;
 };
-
-// With a unit, frames are warped in its blocks; without one by their exact motions. Pictures have at most
-// ko_qv_warp_descr::most_columns.
-HdrTarget hdr_reference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit = nullptr);

@@ -9,6 +9,7 @@
 #include "engines/merge/deghost_settings.h"
 #include "engines/merge/luma_fusion.h"
 #include "engines/registration/align.h"
+#include "include/ko_qv.h"
 
 // The dark, the middle and the bright exposure. The middle one is the reference. Arrays of two are about the
 // others: their entry i belongs to exposure 2 * i.
@@ -38,3 +39,11 @@ class HdrComposition {
 // The frames have the picture's size and are only read.
 using HdrTarget =
     std::function<std::unique_ptr<HdrComposition>(const Bracket& frames, Nv12<uint8_t> picture)>;
+HdrTarget hdr_cpu();
+// On an OpenCL device. Its pictures have the built-in gamma curve, whatever the host's table says.
+HdrTarget hdr_opencl(ko_qv_context* context);
+// On the camera's image-processing unit. Needs a context with the host's functions for it, which must outlive
+// the target. Pictures have at most ko_qv_warp_descr::most_columns; those of `size` find everything prepared.
+HdrTarget hdr_ipu(const ko_qv_context* context, ZelSize size);
+// As the unit composes, in its whole numbers, but on the processor. The same holds for the columns.
+HdrTarget hdr_reference(const ko_qv_context* context);

@@ -10,11 +10,10 @@
 #include "core/log.h"
 #include "core/scale.h"
 #include "core/timer.h"
-#include "core/tuning.h"
 #include "pipelines/still/hdr_dump.h"
 #include "pipelines/still/ipu/program.h"
 #include "pipelines/still/ull_v1.h"
-#include "pipelines/still/ull_v2_opencl.h"
+#include "pipelines/still/ull_v2.h"
 
 static constexpr char tag[] = "KO_QV_ULL";
 
@@ -38,20 +37,14 @@ void log_motions(const char* tag, std::span<const GlobalMotion> motions) {
     if (is_on(UllDump::motion)) ko_qv_log_warp_params(found);
 }
 
-// At level 0 the first frame is the result, and no target starts.
-template <class Version, class Start>
-static std::unique_ptr<UllVersion> started(const UllTuning& tuning, const Start& target) {
-    return tuning.level ? std::make_unique<Version>(target(), tuning) : nullptr;
-}
-static std::unique_ptr<UllVersion> version_for(int target, const ko_qv_binary_data* container,
-                                               ko_qv_context* context, ZelSize size) {
+static ko_qv_ull* made_for(int target, ko_qv_context* context, ZelSize size,
+                           const ko_qv_binary_data* tuning) {
     switch (target) {
-        case KO_QV_TARGET_CPU: return started<UllV1>(ull_v1_tuning_from(container), ull_v1_cpu);
+        case KO_QV_TARGET_CPU: return new UllV1{ull_v1_tuning_from(tuning), size, ull_v1_cpu(), 8};
         case KO_QV_TARGET_IPU:
-            return started<UllV1>(ull_v1_tuning_from(container), [&] { return ull_v1_ipu(context, size); });
-        case KO_QV_TARGET_REFERENCE_V2: return started<UllV2>(ull_v2_tuning_from(container), ull_cpu);
-        case KO_QV_TARGET_GPU_V2:
-            return started<UllV2>(ull_v2_tuning_from(container), [&] { return ull_opencl(*context); });
+            return new UllV1{ull_v1_tuning_from(tuning), size, ull_v1_ipu(context, size), ull_v1_ipu_frames};
+        case KO_QV_TARGET_GPU_V2: return new UllV2{ull_v2_tuning_from(tuning), size, ull_v2_opencl(*context)};
+        case KO_QV_TARGET_REFERENCE_V2: return new UllV2{ull_v2_tuning_from(tuning), size, ull_v2_cpu()};
     }
     const bool is_known = target >= 0 && target <= KO_QV_TARGET_REFERENCE_V2;   // to other pipelines
     throw is_known ? Error(KO_QV_ERR_ARGUMENT, "Target not supported.")
@@ -65,8 +58,7 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
         require(ull, "Pointer to ULL instance is not set");
         require(context, "QV context not set");
         require(width > 1 && height > 1, "The frame size is not valid.");
-        std::unique_ptr<UllVersion> version = version_for(target, tuning, context, {width, height});
-        *ull = new ko_qv_ull{{width, height}, std::move(version)};
+        *ull = made_for(target, context, {width, height}, tuning);
     });
 }
 
@@ -89,9 +81,8 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(out && out_postview && frames && postviews, "NULL pointer passed as function argument.");
         require(count >= 1 && count <= 10, "A burst has 1 to 10 frames.");
         log_frames(tag, "ULL", ull, *out, *out_postview, frames, postviews, count);
-        const float gain = config->gain_factor_1 * config->gain_factor_2;
-        require(gain >= 0, "The total gain is negative or no number.");
-        LOG_INFO(tag, "ULL: total_gain = %f", gain);
+        require(total_gain(*config) >= 0, "The total gain is negative or no number.");
+        LOG_INFO(tag, "ULL: total_gain = %f", total_gain(*config));
 
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
@@ -112,13 +103,14 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         if (is_on(UllDump::input)) ko_qv_log_ko_frame("INPUT", inputs);
         if (is_on(UllDump::input_postview)) ko_qv_log_ko_frame("INPUT_PV", small_inputs);
 
+        const bool bypass = !ull->tuning.level;
         ko_qv_err status = KO_QV_ERR_NONE;
-        if (ull->version)
+        if (!bypass)
             status = guarded(tag, [&] {
-                ull->version->compose(inputs, *config, picture);
-                scale(picture, small, ull->version->to_postview);
+                ull->compose(inputs, *config, picture);
+                scale(picture, small, ull->to_postview);
             });
-        if (!ull->version || status) {
+        if (bypass || status) {
             LOG_INFO(tag, "Bypassing ULL.");
             copy(inputs[0], picture);
             copy(small_inputs[0], small);
@@ -127,10 +119,4 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         if (is_on(UllDump::output_postview)) ko_qv_log_ko_frame("OUTPUT_PV", {small});
         return status;
     });
-}
-
-UllTuning ull_tuning_from(const ko_qv_binary_data* container, const UllTuning& defaults) {
-    UllTuning tuning = defaults;
-    read_tuning(container, ull_tuning_record, tuning);
-    return tuning;
 }

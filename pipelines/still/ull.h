@@ -1,9 +1,9 @@
 // Ultra-low light: a burst of noisy frames becomes one clean frame.
 #pragma once
-#include <memory>
 #include <span>
 
 #include "core/view.h"
+#include "engines/enhance/sensor_noise.h"
 #include "engines/registration/align.h"
 #include "include/ko_qv.h"
 #include "zel/core/operation.h"
@@ -16,27 +16,30 @@ struct UllTuning {
     // The sensor's noise, of white: slope * gain / 2^16 + offset / 2^15
     uint16_t noise_dev_slope = 26;
     int16_t noise_dev_offset = -33;
+
+    SensorNoise noise(float gain) const {
+        return {noise_dev_slope * 1.52588e-5f, noise_dev_offset * 3.05176e-5f, gain};
+    }
 };
 static_assert(sizeof(UllTuning) == 10);
-UllTuning ull_tuning_from(const ko_qv_binary_data* container, const UllTuning& defaults);
 
+// A host's handle. Its versions, UllV1 and UllV2, are two ways to make the clean frame.
+struct ko_qv_ull {
+    ko_qv_ull(const UllTuning& tuning, ZelSize size, ZelInterpolation to_postview)
+        : tuning(tuning), size(size), to_postview(to_postview) {}
+    virtual ~ko_qv_ull() = default;
+
+    // The first frame is the reference. All have the picture's size and are only read.
+    virtual void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
+                         Nv12<uint8_t> picture) const = 0;
+
+    const UllTuning tuning;
+    const ZelSize size;
+    const ZelInterpolation to_postview;   // from the picture
+};
+
+inline float total_gain(const ko_qv_ull_runtime_config& config) {
+    return config.gain_factor_1 * config.gain_factor_2;
+}
 // Names those of the frames from the second one on that moved too far, and dumps how all of them moved.
 void log_motions(const char* tag, std::span<const GlobalMotion> motions);
-
-// How the clean frame is made. The first frame is the reference; all have the picture's size and are only
-// read.
-class UllVersion {
-  public:
-    explicit UllVersion(ZelInterpolation to_postview) : to_postview(to_postview) {}
-    virtual ~UllVersion() = default;
-    const ZelInterpolation to_postview;   // from the picture
-    // Throws where a step fails; the picture is useless then.
-    virtual void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
-                         Nv12<uint8_t> picture) = 0;
-};
-
-// A host's handle. Its version knows the steps, and has a target that does them where the pictures are.
-struct ko_qv_ull {
-    const ZelSize size;
-    const std::unique_ptr<UllVersion> version;   // none: the first frame is the result
-};

@@ -8,13 +8,14 @@
 #include "core/dump.h"
 #include "core/log.h"
 #include "core/timer.h"
-#include "engines/enhance/sensor_noise.h"
+#include "core/tuning.h"
 
 static constexpr char tag[] = "KO_QV_ULL_V1";
 static constexpr uint32_t dump_with_config = 0x4000;   // the frames and the picture, with the configuration
 
 UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container) {
-    UllTuning t = ull_tuning_from(container, ull_v1_defaults);
+    UllTuning t = ull_v1_defaults;
+    read_tuning(container, ull_tuning_record, t);
     if (t.level == 1) {   // tunes the first three strengths alone
         t.enhancement_strength = ull_v1_defaults.enhancement_strength;
         t.noise_dev_slope = ull_v1_defaults.noise_dev_slope;
@@ -34,9 +35,7 @@ int smoothing_epsilon(double noise, int strength) {
 
 UllV1Settings ko_qv_set_algo_params(const UllTuning& t, const ko_qv_ull_runtime_config& config,
                                     size_t frames) {
-    const SensorNoise sensor{t.noise_dev_slope * 1.52588e-5f, t.noise_dev_offset * 3.05176e-5f,
-                             config.gain_factor_1 * config.gain_factor_2};
-    const double noise = sensor.deviation() * 256.0;
+    const double noise = t.noise(total_gain(config)).deviation() * 256.0;
 
     UllV1Settings s;
     s.mfnr.noise_sigma = noise;
@@ -65,18 +64,14 @@ static void dump(const std::string& name, const Frame& frame, const ko_qv_ull_ru
          c.info4, c.info5, c.info6});
 }
 
-UllV1::UllV1(UllV1Target target, const UllTuning& tuning)
-    : UllVersion(zelInterLinear), target_(std::move(target)), tuning_(tuning) {}
-
 void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
-                    Nv12<uint8_t> picture) {
+                    Nv12<uint8_t> picture) const {
     const StepTimer timer("UllTotal", 99);
-    const size_t most_frames = target_.most_frames;
-    if (frames.size() > most_frames) {
+    if (frames.size() > most_frames_) {
         LOG_WARNING(tag,
                     "Maximum number of input frames (%zu) has been exceeded. Excess frames will be ignored.",
-                    most_frames);
-        frames = frames.first(most_frames);
+                    most_frames_);
+        frames = frames.first(most_frames_);
     }
     std::vector<Frame> burst;
     for (size_t i = 0; i < frames.size(); ++i) {
@@ -85,14 +80,14 @@ void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     }
     if (burst.empty()) burst.push_back(frames[0]);
 
-    const std::unique_ptr<UllV1Composition> composition = target_.start(burst);
+    const std::unique_ptr<UllV1Composition> composition = target_(burst);
     if (!config.ignore_frames) {   // else the host has aligned them
         const StepTimer step("ImReg", 1);
         log_motions(tag, composition->align());
     }
     burst = composition->burst();
     ko_qv_log_ko_frame("INPUT_WARPED", burst);
-    const UllV1Settings settings = ko_qv_set_algo_params(tuning_, config, burst.size());
+    const UllV1Settings settings = ko_qv_set_algo_params(tuning, config, burst.size());
     {
         const StepTimer step("MFNR", 3);
         composition->blend(settings.mfnr);

@@ -1,6 +1,7 @@
 // Low light, version 1: the frames are averaged as far as they agree, then contrast and detail are enhanced.
 #pragma once
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "engines/enhance/sce_settings.h"
@@ -32,22 +33,20 @@ class UllV1Composition {
     virtual void enhance(const ko_qv_sce_settings& settings) = 0;
     virtual Frame picture() = 0;   // what the steps have made so far
 };
-struct UllV1Target {
-    std::function<std::unique_ptr<UllV1Composition>(const std::vector<Frame>& burst)> start;
-    size_t most_frames;
-};
+using UllV1Target = std::function<std::unique_ptr<UllV1Composition>(std::span<const Frame> burst)>;
 UllV1Target ull_v1_cpu();
 // On the image-processing unit, with the programs that the host has loaded. The context must outlive it.
 UllV1Target ull_v1_ipu(ko_qv_context* context, ZelSize size);
+inline constexpr size_t ull_v1_ipu_frames = 3;   // at most
 
 // The picture may lie in the first frame's memory.
-class UllV1 : public UllVersion {
-  public:
-    UllV1(UllV1Target target, const UllTuning& tuning);
+struct UllV1 : ko_qv_ull {
+    UllV1(const UllTuning& tuning, ZelSize size, UllV1Target target, size_t most_frames)
+        : ko_qv_ull(tuning, size, zelInterLinear), target_(std::move(target)), most_frames_(most_frames) {}
     void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
-                 Nv12<uint8_t> picture) override;
+                 Nv12<uint8_t> picture) const override;
 
   private:
     const UllV1Target target_;
-    const UllTuning tuning_;
+    const size_t most_frames_;
 };

@@ -7,7 +7,8 @@
 namespace {
 class UllV1Cpu : public UllV1Composition {
   public:
-    explicit UllV1Cpu(const std::vector<Frame>& burst) : burst_(burst), picture_(burst[0].luma.size()) {}
+    explicit UllV1Cpu(std::span<const Frame> burst)
+        : burst_(burst.begin(), burst.end()), picture_(burst[0].luma.size()) {}
 
     std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
     std::vector<Frame> burst() override { return burst_; }
@@ -27,5 +28,5 @@ class UllV1Cpu : public UllV1Composition {
 }
 
 UllV1Target ull_v1_cpu() {
-    return {[](const std::vector<Frame>& burst) { return std::make_unique<UllV1Cpu>(burst); }, 8};
+    return [](std::span<const Frame> burst) { return std::make_unique<UllV1Cpu>(burst); };
 }

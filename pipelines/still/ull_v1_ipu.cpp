@@ -6,8 +6,6 @@
 #include "platform/parallel.h"
 
 namespace {
-constexpr size_t most_frames = 3;
-
 // Enough for the padded frame of the warp and for the enhancement, which always takes so much
 IpuGeometry scratch_size(ZelSize frame) {
     const auto [width, height] = ko_qv_warp_envelope_size(frame).size;
@@ -26,18 +24,18 @@ struct Unit {
 
     ko_qv_context* const context;
     const IpuGeometry geometry;
-    const IpuMemory frames[most_frames - 1];   // all but the first
+    const IpuMemory frames[ull_v1_ipu_frames - 1];   // all but the first
     const IpuMemory composed, scratch;
-    IpuGrid grids[most_frames - 1];
+    IpuGrid grids[ull_v1_ipu_frames - 1];
 };
 
 class UllV1Ipu : public UllV1Composition {
   public:
-    UllV1Ipu(Unit& unit, const std::vector<Frame>& burst)
+    UllV1Ipu(Unit& unit, std::span<const Frame> burst)
         : unit_(unit),
           programs_in_use_(unit.context->extensions_in_use),
           first_(unit.context, burst[0]),
-          burst_(burst) {
+          burst_(burst.begin(), burst.end()) {
         if (!extensions_of(*unit.context))
             throw Error(KO_QV_ERR_GENERAL,
                         "The programs of low light aren't loaded on the image-processing unit.");
@@ -62,7 +60,7 @@ class UllV1Ipu : public UllV1Composition {
     const std::scoped_lock<std::mutex> programs_in_use_;
     const IpuSource first_;
     std::vector<Frame> burst_;
-    std::array<uint32_t, most_frames> addresses_{first_.address()};
+    std::array<uint32_t, ull_v1_ipu_frames> addresses_{first_.address()};
     const IpuMemory* picture_ = &unit_.composed;
 };
 
@@ -122,6 +120,5 @@ void UllV1Ipu::enhance(const ko_qv_sce_settings& settings) {
 UllV1Target ull_v1_ipu(ko_qv_context* context, ZelSize size) {
     require_ipu_programs(context);
     const auto unit = std::make_shared<Unit>(context, size);
-    return {[=](const std::vector<Frame>& burst) { return std::make_unique<UllV1Ipu>(*unit, burst); },
-            most_frames};
+    return [=](std::span<const Frame> burst) { return std::make_unique<UllV1Ipu>(*unit, burst); };
 }

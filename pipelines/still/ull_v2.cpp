@@ -9,6 +9,7 @@
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/timer.h"
+#include "core/tuning.h"
 #include "engines/enhance/sce.h"
 #include "platform/parallel.h"
 
@@ -28,20 +29,16 @@ static void mix(Plane<const uint8_t> plain, int share, Plane<uint8_t> out) {
     });
 }
 
-UllV2::UllV2(UllTarget target, const UllTuning& t)
-    : UllVersion(zelInterNearest),
-      target_(std::move(target)),
-      tuning_(t),
-      sce_(sce_tuned({t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength})) {}
-
 void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
-                    Nv12<uint8_t> picture) {
+                    Nv12<uint8_t> picture) const {
     const StepTimer timer("ULLCompose");
-    const float gain = config.gain_factor_1 * config.gain_factor_2;
-    const SensorNoise noise{tuning_.noise_dev_slope * 1.52588e-5f, tuning_.noise_dev_offset * 3.05176e-5f,
-                            std::trunc(std::min(gain * 256, 65535.0f)) / 256};
+    const float gain = total_gain(config);
+    const SensorNoise noise = tuning.noise(std::trunc(std::min(gain * 256, 65535.0f)) / 256);
+    std::unique_ptr<UllV2Composition> composition = target_(frames, picture);
     const bool dumps = ko_qv_log_get_dump_mask();
-    std::unique_ptr<UllComposition> composition = target_(frames, picture);
+    const auto dump = [&](const char* name) {
+        if (dumps) ko_qv_log_ko_frame(name, {composition->picture()});
+    };
     {
         const StepTimer step("ImageRegistration", 1);
         log_motions(tag, composition->align());
@@ -49,35 +46,37 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     if (dumps) ko_qv_log_ko_frame("INPUT_WARPED", composition->burst());
     {
         const StepTimer step("WFB", 2);
-        const BlendSettings settings(tuning_.deghost_strength, noise);
+        const BlendSettings settings(tuning.deghost_strength, noise);
         log_wfb_settings(settings);
         composition->blend(settings);
     }
-    if (dumps) ko_qv_log_ko_frame("WFB_OUT", {composition->picture()});
+    dump("WFB_OUT");
     {
         const StepTimer step("SFNR-Y", 3);
-        const DenoiseLumaSettings settings(tuning_.luma_nr_strength);
+        const DenoiseLumaSettings settings(tuning.luma_nr_strength);
         log_sfnr_luma_settings(settings);
         composition->denoise_luma(settings);
     }
-    if (dumps) ko_qv_log_ko_frame("SFNR_Y_OUT", {composition->picture()});
+    dump("SFNR_Y_OUT");
     {
         const StepTimer step("SFNR-UV", 4);
-        const DenoiseChromaSettings settings(tuning_.chroma_nr_strength, tuning_.enhancement_strength, noise);
+        const DenoiseChromaSettings settings(tuning.chroma_nr_strength, tuning.enhancement_strength, noise);
         log_sfnr_chroma_settings(settings);
         composition->denoise_chroma(settings);
     }
-    if (dumps) ko_qv_log_ko_frame("SFNR_UV_OUT", {composition->picture()});
+    dump("SFNR_UV_OUT");
     composition->finish();
     composition.reset();   // Devices let go of the host's picture before it is enhanced.
 
     const int share = enhanced_share(gain);
     Image<uint8_t> clean_chroma;
     if (share < 255) copy(picture.chroma, clean_chroma = Image<uint8_t>(picture.chroma.size()));
-    if (tuning_.enhancement_strength) {
+    if (tuning.enhancement_strength) {
         const StepTimer step("SCE", 5);
         const auto whole_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f));
-        const ko_qv_sce_settings settings = sce_runtime_settings(sce_, {0, 0, 120, 4, whole_gain});
+        const ko_qv_sce_settings settings = sce_runtime_settings(
+            sce_tuned({tuning.luma_nr_strength, tuning.chroma_nr_strength, tuning.enhancement_strength}),
+            {0, 0, 120, 4, whole_gain});
         log_sce_settings(settings);
         ko_qv_sce(settings, picture);
     }
@@ -90,7 +89,8 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
 }
 
 UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container) {
-    const UllTuning t = ull_tuning_from(container, {});
+    UllTuning t;
+    read_tuning(container, ull_tuning_record, t);
     LOG_INFO(
         tag,
         "deghost_strength = %d, luma_nr_strength = %d, chroma_nr_strength = %d, enhancement_strength = %d",

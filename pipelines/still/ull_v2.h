@@ -3,20 +3,20 @@
 // noise reduction) and SCE (contrast and detail enhancement).
 #pragma once
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "engines/enhance/denoise_chroma.h"
 #include "engines/enhance/denoise_luma.h"
-#include "engines/enhance/sce_settings.h"
 #include "engines/merge/blend.h"
 #include "pipelines/still/ull.h"
 
 UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container);
 
 // One picture in the making, as in hdr_target.h
-class UllComposition {
+class UllV2Composition {
   public:
-    virtual ~UllComposition() = default;
+    virtual ~UllV2Composition() = default;
     // Onto the first frame. Tells how the others moved; those that moved too far take no further part.
     virtual std::vector<GlobalMotion> align() = 0;
     virtual void blend(const BlendSettings& settings) = 0;
@@ -28,18 +28,17 @@ class UllComposition {
     virtual std::vector<Frame> burst() = 0;
     virtual Frame picture() = 0;
 };
-using UllTarget =
-    std::function<std::unique_ptr<UllComposition>(std::span<const Frame> frames, Nv12<uint8_t> picture)>;
-UllTarget ull_cpu();
+using UllV2Target =
+    std::function<std::unique_ptr<UllV2Composition>(std::span<const Frame> frames, Nv12<uint8_t> picture)>;
+UllV2Target ull_v2_cpu();
+UllV2Target ull_v2_opencl(ko_qv_context& context);   // for bursts of three
 
-class UllV2 : public UllVersion {
-  public:
-    UllV2(UllTarget target, const UllTuning& tuning);
+struct UllV2 : ko_qv_ull {
+    UllV2(const UllTuning& tuning, ZelSize size, UllV2Target target)
+        : ko_qv_ull(tuning, size, zelInterNearest), target_(std::move(target)) {}
     void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
-                 Nv12<uint8_t> picture) override;
+                 Nv12<uint8_t> picture) const override;
 
   private:
-    const UllTarget target_;
-    const UllTuning tuning_;
-    const ko_qv_sce_settings sce_;
+    const UllV2Target target_;
 };

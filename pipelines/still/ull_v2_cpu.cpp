@@ -2,9 +2,9 @@
 #include "pipelines/still/ull_v2.h"
 
 namespace {
-class UllCpu : public UllComposition {
+class UllV2Cpu : public UllV2Composition {
   public:
-    UllCpu(std::span<const Frame> frames, Nv12<uint8_t> picture)
+    UllV2Cpu(std::span<const Frame> frames, Nv12<uint8_t> picture)
         : burst_(frames.begin(), frames.end()),
           picture_(picture),
           blended_(picture.luma.size()),
@@ -37,8 +37,8 @@ class UllCpu : public UllComposition {
 };
 }
 
-UllTarget ull_cpu() {
+UllV2Target ull_v2_cpu() {
     return [](std::span<const Frame> frames, Nv12<uint8_t> picture) {
-        return std::make_unique<UllCpu>(frames, picture);
+        return std::make_unique<UllV2Cpu>(frames, picture);
     };
 }

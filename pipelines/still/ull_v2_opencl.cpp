@@ -1,11 +1,10 @@
-#include "pipelines/still/ull_v2_opencl.h"
-
 #include "core/error.h"
 #include "engines/enhance/denoise_chroma_cl.h"
 #include "engines/enhance/denoise_luma_cl.h"
 #include "engines/merge/blend_cl.h"
 #include "engines/registration/align.h"
 #include "engines/registration/warp_cl.h"
+#include "pipelines/still/ull_v2.h"
 #include "platform/parallel.h"
 
 namespace {
@@ -23,9 +22,9 @@ struct Engines {
     KeptPictures<DeviceNv12<uint8_t>, 1> blended;
 };
 
-class UllOpencl : public UllComposition {
+class UllV2Opencl : public UllV2Composition {
   public:
-    UllOpencl(Engines& engines, std::span<const Frame> frames, Nv12<uint8_t> picture)
+    UllV2Opencl(Engines& engines, std::span<const Frame> frames, Nv12<uint8_t> picture)
         : engines_(engines),
           host_frames_(frames),
           frames_{{engines.device, frames[0]}, {engines.device, frames[1]}, {engines.device, frames[2]}},
@@ -86,12 +85,12 @@ class UllOpencl : public UllComposition {
 };
 }
 
-UllTarget ull_opencl(ko_qv_context& context) {
+UllV2Target ull_v2_opencl(ko_qv_context& context) {
     ko_qv_opencl_handler* const device = opencl_device(context);
     require(device, "There is no OpenCL device.");
     const auto engines = std::make_shared<Engines>(*device);
     return [engines](std::span<const Frame> frames, Nv12<uint8_t> picture) {
         require(frames.size() == 3, "ULLv2 GPU implementation supports only 3 input frames.");
-        return std::make_unique<UllOpencl>(*engines, frames, picture);
+        return std::make_unique<UllV2Opencl>(*engines, frames, picture);
     };
 }

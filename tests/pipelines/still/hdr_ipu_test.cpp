@@ -1,5 +1,3 @@
-#include "pipelines/still/hdr_ipu.h"
-
 #include <gtest/gtest.h>
 
 #include "core/log.h"
@@ -136,7 +134,7 @@ TEST_F(HdrIpu, PyramidsAreDumpedLikeThoseOfTheReferenceTarget) {
         }
         return pictures;
     };
-    const std::string expected = pyramids(hdr_reference(context, unit.functions()));
+    const std::string expected = pyramids(hdr_reference(context));
     EXPECT_EQ(expected.size(), 4u * 320 * 240);
     EXPECT_TRUE(pyramids(target()) == expected);
 }

@@ -1,10 +1,7 @@
-#include "pipelines/still/hdr_opencl.h"
-
 #include <gtest/gtest.h>
 
 #include "core/opencl/device.h"
 #include "pipelines/still/hdr.h"
-#include "pipelines/still/hdr_cpu.h"
 #include "scenes/room.h"
 #include "tests/support/guarded_memory.h"
 

@@ -6,10 +6,6 @@
 
 #include "bench/support/threads.h"
 #include "core/error.h"
-#include "pipelines/still/hdr_cpu.h"
-#include "pipelines/still/hdr_ipu.h"
-#include "pipelines/still/hdr_opencl.h"
-#include "pipelines/still/hdr_ref.h"
 #include "scenes/qvf.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"

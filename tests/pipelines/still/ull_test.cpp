@@ -169,8 +169,8 @@ TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
 }
 
 // Any target, one step of which fails.
-struct Broken : UllComposition {
-    Broken(std::unique_ptr<UllComposition> whole, int step) : whole_(std::move(whole)), broken_step_(step) {}
+struct Broken : UllV2Composition {
+    Broken(std::unique_ptr<UllV2Composition> whole, int step) : whole_(std::move(whole)), broken_step_(step) {}
     void pass(int step) const {
         if (step == broken_step_) throw std::bad_alloc();
     }
@@ -187,7 +187,7 @@ struct Broken : UllComposition {
     Frame picture() override { return whole_->picture(); }
 
   private:
-    const std::unique_ptr<UllComposition> whole_;
+    const std::unique_ptr<UllV2Composition> whole_;
     const int broken_step_;
 };
 
@@ -196,10 +196,10 @@ TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
     ko_qv_ull_runtime_config config{};
     config.gain_factor_1 = 32, config.gain_factor_2 = 1;
     int broken_step = 0;
-    const UllTarget broken = [&, whole = ull_cpu()](std::span<const Frame> frames, Nv12<uint8_t> picture) {
+    const UllV2Target broken = [&, whole = ull_v2_cpu()](std::span<const Frame> frames, Nv12<uint8_t> picture) {
         return std::make_unique<Broken>(whole(frames, picture), broken_step);
     };
-    ko_qv_ull ull{{width, height}, std::make_unique<UllV2>(broken, UllTuning{})};
+    UllV2 ull({}, {width, height}, broken);
     const auto compose_with = [&](int step) {
         broken_step = step;
         return ko_qv_ull_compose(&ull, burst.out, burst.out_postview, burst.frames.data(),

@@ -24,7 +24,7 @@ struct LowLight : testing::Test {
     ~LowLight() { ko_qv_uninit(context); }
 
     ko_qv_err compose(Burst& burst, const UllV1Target& target = ull_v1_cpu()) {
-        ko_qv_ull ull{{width, height}, std::make_unique<UllV1>(target, ull_v1_defaults)};
+        UllV1 ull(ull_v1_defaults, {width, height}, target, 8);
         return ko_qv_ull_compose(&ull, burst.out, burst.out_postview, burst.frames.data(),
                                  burst.postviews.data(), int(burst.frames.size()), &config);
     }
@@ -118,9 +118,8 @@ TEST_F(LowLight, AFailedStepLeavesTheFirstFrame) {
     const std::vector<uint8_t> expected = composed(burst), first = pixels(burst.frames[0]);
     burst.out = &burst.frames[0];
     for (int step = 0; step < 3; ++step) {
-        UllV1Target broken = ull_v1_cpu();
-        broken.start = [&, whole = broken.start](const std::vector<Frame>& frames) {
-            return std::make_unique<Broken>(whole(frames), step);
+        const UllV1Target broken = [&](std::span<const Frame> burst) {
+            return std::make_unique<Broken>(ull_v1_cpu()(burst), step);
         };
         EXPECT_EQ(compose(burst, broken), KO_QV_ERR_NOMEMORY) << step;
         EXPECT_TRUE(same_samples(*burst.out, first)) << step;
