@@ -6,7 +6,6 @@
 #include <new>
 
 #include "core/error.h"
-#include "core/log.h"
 #include "core/memory.h"
 
 namespace {
@@ -87,22 +86,6 @@ PixelBlock alloc_block(PixelFormat format, int width, int height, int stride) {
     if (!memory.data) return {};
     if (!stride) stride = memory.stride * columns;
     return {memory.data, width, height, stride, static_cast<int>(int64_t{stride} * height * halves / 2)};
-}
-
-void log_frames(const char* tag, const char* pipeline, const void* handle, const ko_frame& out,
-                const ko_frame& out_postview, const ko_frame* frames, const ko_frame* postviews, int count) {
-    if (ko_qv_log_get_level() < LogLevel::trace) return;
-    const auto log = [&](const std::string& name, const ko_frame& f) {
-        LOG_TRACE(tag, "%s data (%p), size (%d), stride (%d), width (%d), height (%d), format (%d)",
-                  name.c_str(), f.data, f.size, f.stride, f.width, f.height, f.format);
-    };
-    LOG_TRACE(tag, "%s handle (%p) for %d input frames.", pipeline, handle, count);
-    log("Output frame", out);
-    log("Output pv frame", out_postview);
-    for (int i = 0; i < count; ++i) {
-        log("Input frame " + std::to_string(i), frames[i]);
-        log("Input pv frame " + std::to_string(i), postviews[i]);
-    }
 }
 
 View<uint8_t> view_of(const ko_frame& frame) {

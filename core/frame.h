@@ -10,10 +10,6 @@ View<uint8_t> view_of(const ko_frame& frame);
 View<uint8_t> view_of(const ko_qv_frame& frame);
 Nv12<uint8_t> nv12_view(const ko_frame& frame);   // refuses other formats, too
 
-// What a host handed over, at the level `trace`
-void log_frames(const char* tag, const char* pipeline, const void* handle, const ko_frame& out,
-                const ko_frame& out_postview, const ko_frame* frames, const ko_frame* postviews, int count);
-
 // A frame with uninitialised pixels, or null.
 ko_frame* ko_alloc_frame(int32_t width, int32_t height, int32_t format);
 void ko_free_frame(ko_frame* frame);

@@ -11,7 +11,7 @@
 #include "core/tuning.h"
 #include "engines/registration/warp_descr.h"
 #include "engines/registration/warp_host.h"
-#include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/dump.h"
 #include "pipelines/still/ipu/program.h"
 #include "platform/parallel.h"
 
@@ -127,8 +127,8 @@ ko_qv_err ko_qv_hdr_uninit(ko_qv_hdr* hdr) {
 ko_qv_err ko_qv_hdr_abort(ko_qv_hdr*) { return KO_QV_ERR_NONE; }
 
 // Says what is wrong with frames that don't go together.
-static bool fit_together(const ko_frame& out, const ko_frame& out_postview, const ko_frame* frames,
-                         const ko_frame* postviews) {
+static bool fit_together(const HostFrames& host) {
+    const auto& [out, out_postview, frames, postviews] = host;
     const auto refuse = [](const char* format, auto... numbers) {
         LOG_ERROR(tag, format, numbers...);
         return false;
@@ -170,8 +170,9 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         require(config, "HDR configuration not set.");
         require(out && out_postview && in && in_postviews, "Invalid input args.");
         require(count == 3, "Unsupported number of input frames (MAX = 3)");
-        log_frames(tag, "HDR", hdr, *out, *out_postview, in, in_postviews, count);
-        require(fit_together(*out, *out_postview, in, in_postviews), "Invalid HDR inputs.");
+        const HostFrames host{*out, *out_postview, {in, 3}, {in_postviews, 3}};
+        log_frames(tag, "HDR", hdr, host);
+        require(fit_together(host), "Invalid HDR inputs.");
         require(out->width <= hdr->most_columns, "The picture is too wide for this target.");
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
         Bracket frames, postviews;

@@ -5,7 +5,7 @@
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_host.h"
-#include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/dump.h"
 #include "platform/parallel.h"
 
 HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmetic)

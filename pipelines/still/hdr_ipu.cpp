@@ -2,8 +2,8 @@
 #include "core/timer.h"
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"
+#include "pipelines/still/dump.h"
 #include "pipelines/still/hdr_cpu.h"
-#include "pipelines/still/hdr_dump.h"
 #include "pipelines/still/ipu/parameters.h"
 #include "platform/parallel.h"
 

@@ -5,8 +5,8 @@
 #include "engines/merge/deghost_cl.h"
 #include "engines/merge/luma_fusion_cl.h"
 #include "engines/registration/warp_cl.h"
+#include "pipelines/still/dump.h"
 #include "pipelines/still/hdr_cpu.h"
-#include "pipelines/still/hdr_dump.h"
 
 namespace {
 // What one picture leaves for the next

@@ -4,7 +4,7 @@
 #include "core/timer.h"
 #include "engines/registration/bracket.h"
 #include "engines/registration/warp_ref.h"
-#include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/dump.h"
 #include "platform/parallel.h"
 
 HdrReference::HdrReference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit,

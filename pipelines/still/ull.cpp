@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
 #include "core/error.h"
@@ -10,32 +9,12 @@
 #include "core/log.h"
 #include "core/scale.h"
 #include "core/timer.h"
-#include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/dump.h"
 #include "pipelines/still/ipu/program.h"
 #include "pipelines/still/ull_v1.h"
 #include "pipelines/still/ull_v2.h"
 
 static constexpr char tag[] = "KO_QV_ULL";
-
-// Bits of the dump mask. With any of them, the stages' results are written, too.
-enum class UllDump : uint32_t {
-    input = 0x1,
-    input_postview = 0x2,
-    motion = 0x4,
-    output = 0x100,
-    output_postview = 0x200
-};
-static bool is_on(UllDump dump) { return ko_qv_log_get_dump_mask() & static_cast<uint32_t>(dump); }
-
-void log_motions(const char* tag, std::span<const GlobalMotion> motions) {
-    std::vector<Motion> found;
-    for (const auto& [motion, is_lost] : motions) {
-        found.push_back(motion);
-        if (is_lost)
-            LOG_INFO(tag, "Alignment fallback detected. Warping skipped for %zu. frame.", found.size() + 1);
-    }
-    if (is_on(UllDump::motion)) ko_qv_log_warp_params(found);
-}
 
 static ko_qv_ull* made_for(int target, ko_qv_context* context, ZelSize size,
                            const ko_qv_binary_data* tuning) {
@@ -80,7 +59,8 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(config, "ULL configuration not set.");
         require(out && out_postview && frames && postviews, "NULL pointer passed as function argument.");
         require(count >= 1 && count <= 10, "A burst has 1 to 10 frames.");
-        log_frames(tag, "ULL", ull, *out, *out_postview, frames, postviews, count);
+        log_frames(tag, "ULL", ull,
+                   {*out, *out_postview, std::span(frames, count), std::span(postviews, count)});
         require(total_gain(*config) >= 0, "The total gain is negative or no number.");
         LOG_INFO(tag, "ULL: total_gain = %f", total_gain(*config));
 

@@ -4,7 +4,6 @@
 
 #include "core/view.h"
 #include "engines/enhance/sensor_noise.h"
-#include "engines/registration/align.h"
 #include "include/ko_qv.h"
 #include "zel/core/operation.h"
 
@@ -41,5 +40,3 @@ struct ko_qv_ull {
 inline float total_gain(const ko_qv_ull_runtime_config& config) {
     return config.gain_factor_1 * config.gain_factor_2;
 }
-// Names those of the frames from the second one on that moved too far, and dumps how all of them moved.
-void log_motions(const char* tag, std::span<const GlobalMotion> motions);

@@ -3,15 +3,14 @@
 #include <bit>
 #include <string>
 
-#include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
 #include "core/log.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "pipelines/still/dump.h"
 
 static constexpr char tag[] = "KO_QV_ULL_V1";
-static constexpr uint32_t dump_with_config = 0x4000;   // the frames and the picture, with the configuration
 
 UllTuning ull_v1_tuning_from(const ko_qv_binary_data* container) {
     UllTuning t = ull_v1_defaults;
@@ -54,7 +53,7 @@ UllV1Settings ko_qv_set_algo_params(const UllTuning& t, const ko_qv_ull_runtime_
 
 static void dump(const std::string& name, const Frame& frame, const ko_qv_ull_runtime_config& c) {
     const char* const folder = ko_qv_log_get_dump_dir();
-    if (!(ko_qv_log_get_dump_mask() & dump_with_config) || !folder) return;
+    if (!is_on(UllDump::with_configuration) || !folder) return;
     const auto [width, height] = frame.luma.size();
     ko_qv_write_to_file_with_ftrn(
         frame,

@@ -6,6 +6,7 @@
 
 #include "engines/enhance/sce_settings.h"
 #include "engines/merge/mfnr.h"
+#include "engines/registration/align.h"
 #include "pipelines/still/ull.h"
 
 inline constexpr UllTuning ull_v1_defaults{1, 110, 100, 127, 200, 162, 6831};

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
 #include "core/image.h"
@@ -11,6 +10,7 @@
 #include "core/timer.h"
 #include "core/tuning.h"
 #include "engines/enhance/sce.h"
+#include "pipelines/still/dump.h"
 #include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_ULL_V2";

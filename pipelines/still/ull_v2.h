@@ -9,6 +9,7 @@
 #include "engines/enhance/denoise_chroma.h"
 #include "engines/enhance/denoise_luma.h"
 #include "engines/merge/blend.h"
+#include "engines/registration/align.h"
 #include "pipelines/still/ull.h"
 
 UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container);

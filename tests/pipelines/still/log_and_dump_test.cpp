@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/log.h"
-#include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/dump.h"
 #include "scenes/room.h"
 #include "scenes/scene.h"
 #include "scenes/system_folder.h"

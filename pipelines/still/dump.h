@@ -1,12 +1,20 @@
-// What the HDR pipeline found out, and its pictures, in the dump folder.
+// What the pipelines of still pictures tell those who look for faults: in the log, and in the dump folder.
 #pragma once
 #include <span>
 
 #include "core/configuration.h"
 #include "core/histogram.h"
-#include "engines/registration/motion.h"
+#include "engines/registration/align.h"
 
-// Bits of the dump mask
+// What a host hands over for one picture
+struct HostFrames {
+    const ko_frame &out, &out_postview;
+    std::span<const ko_frame> in, in_postviews;
+};
+// At the log level `trace`
+void log_frames(const char* tag, const char* pipeline, const void* handle, const HostFrames& frames);
+
+// Bits of the dump mask in HDR
 enum HdrDump : uint32_t {
     dump_input = 0x1,   // with the pyramids on the processor and on OpenCL devices
     dump_input_postview = 0x2,
@@ -21,10 +29,22 @@ enum HdrDump : uint32_t {
     dump_chroma = 0x1000,   // on OpenCL devices
     dump_gamma = 0x2000
 };
-inline bool is_on(HdrDump dump) { return ko_qv_log_get_dump_mask() & dump; }
+// And in low light, where the results of all steps are written with any of them
+enum class UllDump : uint32_t {
+    input = 0x1,
+    input_postview = 0x2,
+    motion = 0x4,
+    output = 0x100,
+    output_postview = 0x200,
+    with_configuration = 0x4000   // version 1: the frames and the picture, with the host's values
+};
+inline bool is_on(auto dump) { return ko_qv_log_get_dump_mask() & static_cast<uint32_t>(dump); }
 
 // The files are numbered from _01 on.
 void log_pictures(const char* name, std::span<const Frame> pictures);
+
+// How a burst moved against its first frame: names the frames that moved too far, and dumps all motions.
+void log_motions(const char* tag, std::span<const GlobalMotion> motions);
 
 // The pyramids that the outer exposures are aligned by, each followed by that of the middle one
 void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms);

@@ -1,4 +1,4 @@
-#include "pipelines/still/hdr_dump.h"
+#include "pipelines/still/dump.h"
 
 #include <cstdio>
 #include <cstring>
@@ -19,9 +19,35 @@ static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
     return {file, fclose};
 }
 
+void log_frames(const char* tag, const char* pipeline, const void* handle, const HostFrames& frames) {
+    if (ko_qv_log_get_level() < LogLevel::trace) return;
+    const auto log = [&](const std::string& name, const ko_frame& f) {
+        LOG_TRACE(tag, "%s data (%p), size (%d), stride (%d), width (%d), height (%d), format (%d)",
+                  name.c_str(), f.data, f.size, f.stride, f.width, f.height, f.format);
+    };
+    const auto& [out, out_postview, in, in_postviews] = frames;
+    LOG_TRACE(tag, "%s handle (%p) for %zu input frames.", pipeline, handle, in.size());
+    log("Output frame", out);
+    log("Output pv frame", out_postview);
+    for (size_t i = 0; i < in.size(); ++i) {
+        log("Input frame " + std::to_string(i), in[i]);
+        log("Input pv frame " + std::to_string(i), in_postviews[i]);
+    }
+}
+
 void log_pictures(const char* name, std::span<const Frame> pictures) {
     for (size_t i = 0; i < pictures.size(); ++i)
         ko_qv_log_ppm_frame((std::string(name) + "_0" + std::to_string(i + 1)).c_str(), pictures[i]);
+}
+
+void log_motions(const char* tag, std::span<const GlobalMotion> motions) {
+    std::vector<Motion> found;
+    for (const auto& [motion, is_lost] : motions) {
+        found.push_back(motion);
+        if (is_lost)
+            LOG_INFO(tag, "Alignment fallback detected. Warping skipped for %zu. frame.", found.size() + 1);
+    }
+    if (is_on(UllDump::motion)) ko_qv_log_warp_params(found);
 }
 
 void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms) {
