@@ -7,6 +7,7 @@
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
 #include "scenes/system_folder.h"
+#include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
 
 namespace {
@@ -14,13 +15,10 @@ struct HdrIpu : testing::Test {
     HdrIpu() { ko_qv_init(&context, unit.functions(), nullptr, unit.memory()); }
     ~HdrIpu() { ko_qv_uninit(context); }
 
-    ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) {
-        return ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
-                                 burst.postviews.data(), 3, &config);
-    }
-    ko_qv_err compose(const Burst& burst, const HdrTarget& target) {
+    static ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) { return ::compose(hdr, burst); }
+    static ko_qv_err compose(const Burst& burst, const HdrTarget& target) {
         ko_qv_hdr hdr(target, {});
-        return compose(burst, &hdr);
+        return ::compose(&hdr, burst);
     }
     HdrTarget target() { return hdr_ipu(context, {320, 240}); }
     void expect_nothing_open() const {
@@ -31,7 +29,6 @@ struct HdrIpu : testing::Test {
 
     SoftIpu unit;
     ko_qv_context* context;
-    const ko_qv_hdr_runtime_config config{};
 };
 
 Burst shaken_bracket(int width, int height, double dark = 4) {

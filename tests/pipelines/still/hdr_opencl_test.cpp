@@ -3,6 +3,7 @@
 #include "core/opencl/device.h"
 #include "pipelines/still/hdr.h"
 #include "scenes/room.h"
+#include "tests/pipelines/still/host.h"
 #include "tests/support/guarded_memory.h"
 
 namespace {
@@ -15,10 +16,7 @@ struct HdrOpencl : testing::Test {
     };
     static Result composed(const HdrTarget& target, const HdrTuning& tuning, const Burst& burst) {
         ko_qv_hdr hdr(target, tuning);
-        const ko_qv_hdr_runtime_config config{};
-        EXPECT_EQ(ko_qv_hdr_compose(&hdr, burst.out, burst.out_postview, burst.frames.data(),
-                                    burst.postviews.data(), 3, &config),
-                  0);
+        EXPECT_EQ(compose(&hdr, burst), 0);
         return {pixels(*burst.out), pixels(*burst.out_postview)};
     }
 

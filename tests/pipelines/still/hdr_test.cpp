@@ -10,6 +10,7 @@
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
 #include "scenes/system_folder.h"
+#include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
 
 namespace {
@@ -22,10 +23,7 @@ struct Hdr : testing::Test {
         ko_qv_uninit(context);
     }
 
-    ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) {
-        return ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
-                                 burst.postviews.data(), int(burst.frames.size()), &config);
-    }
+    ko_qv_err compose(const Burst& burst, ko_qv_hdr* hdr) { return ::compose(hdr, burst, config); }
     ko_qv_err compose(const Burst& burst, const HdrTuning& tuning = {}) {
         ko_qv_hdr hdr(target, tuning);
         return compose(burst, &hdr);

@@ -3,8 +3,8 @@
 #include "core/log.h"
 #include "pipelines/still/dump.h"
 #include "scenes/room.h"
-#include "scenes/scene.h"
 #include "scenes/system_folder.h"
+#include "tests/pipelines/still/host.h"
 
 namespace {
 constexpr int width = 320, height = 240;
@@ -13,8 +13,7 @@ ko_qv_err compose_hdr(ko_qv_context* context, const Burst& burst, std::vector<ui
     const ko_qv_hdr_runtime_config config{gamma.empty() ? nullptr : gamma.data(), {}, uint32_t(gamma.size())};
     ko_qv_hdr* hdr;
     ko_qv_hdr_init(&hdr, context, width, height, nullptr, KO_QV_TARGET_CPU);
-    const ko_qv_err status = ko_qv_hdr_compose(hdr, burst.out, burst.out_postview, burst.frames.data(),
-                                               burst.postviews.data(), 3, &config);
+    const ko_qv_err status = compose(hdr, burst, config);
     ko_qv_hdr_uninit(hdr);
     return status;
 }
@@ -27,24 +26,14 @@ ko_qv_err hdr_without_gamma(ko_qv_context* context, const Burst& burst) {
 ko_qv_err hdr_with_long_gamma(ko_qv_context* context, const Burst& burst) {
     return compose_hdr(context, burst, std::vector<uint16_t>(1500, 7));
 }
-ko_qv_err compose_ull(ko_qv_context* context, const Burst& burst, int target) {
-    ko_qv_ull_runtime_config config{};
-    config.gain_factor_1 = config.gain_factor_2 = 4;
-    ko_qv_ull* ull;
-    ko_qv_ull_init(&ull, context, width, height, nullptr, target);
-    const ko_qv_err status = ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
-                                               burst.postviews.data(), 3, &config);
-    ko_qv_ull_uninit(ull);
-    return status;
-}
 ko_qv_err ull(ko_qv_context* context, const Burst& burst) {
-    return compose_ull(context, burst, KO_QV_TARGET_REFERENCE_V2);
+    return compose(context, KO_QV_TARGET_REFERENCE_V2, burst, at_gain(16));
 }
 ko_qv_err ull_v1(ko_qv_context* context, const Burst& burst) {
-    return compose_ull(context, burst, KO_QV_TARGET_CPU);
+    return compose(context, KO_QV_TARGET_CPU, burst, at_gain(16));
 }
 ko_qv_err ull_on_device(ko_qv_context* context, const Burst& burst) {
-    return compose_ull(context, burst, KO_QV_TARGET_GPU_V2);
+    return compose(context, KO_QV_TARGET_GPU_V2, burst, at_gain(16));
 }
 
 // Everything in the folder, by name and size, and all texts. The time in names is left out.
@@ -107,15 +96,7 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
 }
 
 // The third frame moved too far.
-Burst shaken_burst() {
-    constexpr double shifts[] = {0, 4, 60};
-    const StillLife scene(width, height, 1);
-    Burst burst(width, height, 3);
-    for (int i = 0; i < 3; ++i)
-        render([&](double x, double y) { return scene(x, y, 80); },
-               {camera_motion(width, height, shifts[i], 0), sensor_noise(8), 7u + i}, burst.frames[i]);
-    return burst;
-}
+Burst shaken_burst() { return noisy_burst({width, height}, {0, 4, 60}, 16); }
 
 TEST(LogAndDump, TellHowFramesOfABurstMoved) {
     const Burst burst = shaken_burst();

@@ -6,14 +6,14 @@
 #include "core/frame.h"
 #include "core/opencl/device.h"
 #include "pipelines/still/ull_v2.h"
-#include "scenes/burst.h"
 #include "scenes/qvf.h"
-#include "scenes/scene.h"
 #include "scenes/system_folder.h"
+#include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
 
 namespace {
 constexpr int width = 640, height = 480;
+constexpr ZelSize size{width, height};
 
 struct Ull : testing::Test {
     Ull() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
@@ -23,36 +23,19 @@ struct Ull : testing::Test {
     ko_qv_err compose(Burst& burst, float gain, uint16_t level = 1, uint8_t enhancement = 0) {
         const auto container = qvf(707, UllTuning{.level = level, .enhancement_strength = enhancement});
         const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
-        ko_qv_ull* ull;
-        EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, &tuning, KO_QV_TARGET_REFERENCE_V2), 0);
-        ko_qv_ull_runtime_config config{};
-        config.gain_factor_1 = gain;
-        config.gain_factor_2 = 1;
-        const ko_qv_err status = ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
-                                                   burst.postviews.data(), int(burst.frames.size()), &config);
-        EXPECT_EQ(ko_qv_ull_uninit(ull), 0);
-        return status;
+        return ::compose(context, KO_QV_TARGET_REFERENCE_V2, burst, at_gain(gain), &tuning);
     }
 
     const SystemFolder folder;
     ko_qv_context* context;
 };
 
-Burst noisy_burst(int count, float gain, const std::function<double(int)>& ball_x) {
-    const StillLife scene(width, height, 1);
-    Burst burst(width, height, count);
-    for (int i = 0; i < count; ++i)
-        render([&](double x, double y) { return scene(x, y, ball_x(i)); },
-               {identity, sensor_noise(gain), 100u + i}, burst.frames[i]);
-    return burst;
-}
-
 TEST_F(Ull, BurstsLoseTheirNoise) {
     const StillLife scene(width, height, 1);
     Burst truth(width, height, 1);
     render([&](double x, double y) { return scene(x, y, 200); }, {}, truth.frames[0]);
     for (const auto& [count, luma_gain] : {std::pair{3, 6.5}, {6, 7.5}}) {
-        Burst burst = noisy_burst(count, 32, [](int) { return 200; });
+        Burst burst = noisy_burst(size, std::vector<double>(count));
         ASSERT_EQ(compose(burst, 32), 0);
         EXPECT_GT(luma_psnr(*burst.out, truth.frames[0]) - luma_psnr(burst.frames[0], truth.frames[0]),
                   luma_gain);
@@ -90,8 +73,8 @@ TEST_F(Ull, APlainWallLosesItsNoise) {
 
 // Where the ball was in the other frames, nothing of it may remain.
 TEST_F(Ull, WhatMovesAppearsOnce) {
-    const auto moving = [](int i) { return 150 + 110.0 * i; };
-    Burst burst = noisy_burst(3, 32, moving), still = noisy_burst(3, 32, [&](int) { return moving(0); });
+    Burst burst = noisy_burst(size, {0, 0, 0}, 32, {150, 110}),
+          still = noisy_burst(size, {0, 0, 0}, 32, {150});
     ASSERT_EQ(compose(burst, 32), 0);
     ASSERT_EQ(compose(still, 32), 0);
     double squares = 0;
@@ -104,7 +87,7 @@ TEST_F(Ull, WhatMovesAppearsOnce) {
 }
 
 TEST_F(Ull, EnhancementOpensShadows) {
-    Burst burst = noisy_burst(3, 32, [](int) { return 200; });
+    Burst burst = noisy_burst(size, {0, 0, 0});
     const auto ramp = [&] {   // out of black, at the lower edge of the scene
         double sum = 0;
         for (int y = height - 30; y < height - 5; ++y)
@@ -118,7 +101,7 @@ TEST_F(Ull, EnhancementOpensShadows) {
 }
 
 TEST_F(Ull, LittleGainShowsTheFirstFrame) {
-    Burst burst = noisy_burst(3, 8, [](int) { return 200; });
+    Burst burst = noisy_burst(size, {0, 0, 0}, 8);
     ASSERT_EQ(compose(burst, 8), 0);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) ASSERT_EQ(luma_at(*burst.out, x, y), luma_at(burst.frames[0], x, y));
@@ -155,22 +138,41 @@ TEST_F(Ull, BadFramesAreRefusedAndNothingIsWritten) {
         {"a negative gain", [](Burst&, float& gain) { gain = -1; }},
         {"a gain that is no number", [](Burst&, float& gain) { gain = NAN; }},
     };
-    Burst burst = noisy_burst(2, 16, [](int) { return 200; });
+    Burst burst = noisy_burst(size, {0, 0}, 16);
     const std::vector<uint8_t> before = pixels(*burst.out);
     const std::vector<ko_frame> frames = burst.frames, postviews = burst.postviews;
     ko_frame* const out_postview = burst.out_postview;
     for (const auto& [name, spoil] : cases) {
         float gain = 16;
         spoil(burst, gain);
-        EXPECT_EQ(compose(burst, gain), KO_QV_ERR_ARGUMENT) << name;
+        for (const uint16_t level : {0, 1})
+            EXPECT_EQ(compose(burst, gain, level), KO_QV_ERR_ARGUMENT) << name;
         burst.frames = frames, burst.postviews = postviews, burst.out_postview = out_postview;
         EXPECT_TRUE(same_samples(*burst.out, before)) << name;
     }
 }
 
+TEST_F(Ull, MissingArgumentsAreRefused) {
+    const Burst burst(width, height, 2);
+    const ko_qv_ull_runtime_config config{};
+    ko_qv_ull* ull;
+    ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_CPU), 0);
+    for (int missing = 0; missing < 6; ++missing) {
+        const auto given = [&](int i, auto* argument) { return i == missing ? nullptr : argument; };
+        EXPECT_EQ(ko_qv_ull_compose(given(0, ull), given(1, burst.out), given(2, burst.out_postview),
+                                    given(3, burst.frames.data()), given(4, burst.postviews.data()), 2,
+                                    given(5, &config)),
+                  KO_QV_ERR_ARGUMENT)
+            << missing;
+    }
+    EXPECT_EQ(ko_qv_ull_uninit(ull), 0);
+    EXPECT_EQ(ko_qv_ull_uninit(nullptr), KO_QV_ERR_ARGUMENT);
+}
+
 // Any target, one step of which fails.
 struct Broken : UllV2Composition {
-    Broken(std::unique_ptr<UllV2Composition> whole, int step) : whole_(std::move(whole)), broken_step_(step) {}
+    Broken(std::unique_ptr<UllV2Composition> whole, int step)
+        : whole_(std::move(whole)), broken_step_(step) {}
     void pass(int step) const {
         if (step == broken_step_) throw std::bad_alloc();
     }
@@ -192,18 +194,16 @@ struct Broken : UllV2Composition {
 };
 
 TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
-    Burst burst = noisy_burst(2, 32, [](int) { return 200; });
-    ko_qv_ull_runtime_config config{};
-    config.gain_factor_1 = 32, config.gain_factor_2 = 1;
+    Burst burst = noisy_burst(size, {0, 0});
     int broken_step = 0;
-    const UllV2Target broken = [&, whole = ull_v2_cpu()](std::span<const Frame> frames, Nv12<uint8_t> picture) {
+    const UllV2Target broken = [&, whole = ull_v2_cpu()](std::span<const Frame> frames,
+                                                         Nv12<uint8_t> picture) {
         return std::make_unique<Broken>(whole(frames, picture), broken_step);
     };
-    UllV2 ull({}, {width, height}, broken);
+    UllV2 ull({}, size, broken);
     const auto compose_with = [&](int step) {
         broken_step = step;
-        return ko_qv_ull_compose(&ull, burst.out, burst.out_postview, burst.frames.data(),
-                                 burst.postviews.data(), 2, &config);
+        return ::compose(&ull, burst, at_gain(32));
     };
     for (int step = 0; step < 5; ++step) {
         EXPECT_EQ(compose_with(step), KO_QV_ERR_NOMEMORY) << step;
@@ -214,16 +214,6 @@ TEST_F(Ull, AFailedStepLeavesTheFirstFrame) {
 }
 
 TEST_F(Ull, OpenclGivesTheBytesOfTheProcessor) {
-    const auto compose_on = [&](int target, Burst& burst, float gain) {
-        ko_qv_ull* ull;
-        if (ko_qv_ull_init(&ull, context, burst.out->width, burst.out->height, nullptr, target)) return -1;
-        ko_qv_ull_runtime_config config{};
-        config.gain_factor_1 = gain, config.gain_factor_2 = 1;
-        const ko_qv_err status = ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
-                                                   burst.postviews.data(), int(burst.frames.size()), &config);
-        ko_qv_ull_uninit(ull);
-        return int(status);
-    };
     const struct {
         const char* name;
         ZelSize size;
@@ -241,15 +231,15 @@ TEST_F(Ull, OpenclGivesTheBytesOfTheProcessor) {
                 render([&](double x, double y) { return scene(x, y, 100 + 50 * i); },
                        {camera_motion(w, h, i == 2 ? shift : i, i), sensor_noise(gain), 7u + i},
                        burst.frames[i]);
-            ASSERT_EQ(compose_on(KO_QV_TARGET_REFERENCE_V2, burst, gain), 0) << name;
+            ASSERT_EQ(::compose(context, KO_QV_TARGET_REFERENCE_V2, burst, at_gain(gain)), 0) << name;
             const std::vector<uint8_t> picture = pixels(*burst.out), small = pixels(*burst.out_postview);
-            ASSERT_EQ(compose_on(KO_QV_TARGET_GPU_V2, burst, gain), 0) << name;
+            ASSERT_EQ(::compose(context, KO_QV_TARGET_GPU_V2, burst, at_gain(gain)), 0) << name;
             EXPECT_TRUE(same_samples(*burst.out, picture)) << name << ", " << samples_at_once;
             EXPECT_TRUE(same_samples(*burst.out_postview, small)) << name << ", " << samples_at_once;
         }
     }
-    Burst two = noisy_burst(2, 32, [](int) { return 200; });
-    EXPECT_EQ(compose_on(KO_QV_TARGET_GPU_V2, two, 32), KO_QV_ERR_ARGUMENT);
+    Burst two = noisy_burst(size, {0, 0});
+    EXPECT_EQ(::compose(context, KO_QV_TARGET_GPU_V2, two, at_gain(32)), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(pixels(*two.out), pixels(two.frames[0]));
 }
 
@@ -261,6 +251,5 @@ TEST_F(Ull, OtherTargetsAreRefused) {
         EXPECT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, target), status) << target;
         EXPECT_EQ(ull, nullptr);
     }
-    EXPECT_EQ(ko_qv_ull_uninit(nullptr), KO_QV_ERR_ARGUMENT);
 }
 }

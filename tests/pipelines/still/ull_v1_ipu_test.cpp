@@ -4,9 +4,8 @@
 
 #include "pipelines/still/ipu/extensions.h"
 #include "pipelines/still/ull_v1.h"
-#include "scenes/burst.h"
-#include "scenes/picture.h"
 #include "scenes/soft_ipu.h"
+#include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
 
 namespace {
@@ -21,17 +20,12 @@ struct LowLightIpu : testing::Test {
     // Composes with the programs loaded for this picture alone.
     ko_qv_err compose(const Burst& burst) {
         EXPECT_EQ(ko_qv_load_extensions(context), 0);
-        ko_qv_ull* ull;
-        EXPECT_EQ(
-            ko_qv_ull_init(&ull, context, burst.out->width, burst.out->height, nullptr, KO_QV_TARGET_IPU), 0);
-        const ko_qv_err status = compose(burst, ull);
-        EXPECT_EQ(ko_qv_ull_uninit(ull), 0);
+        const ko_qv_err status = ::compose(context, KO_QV_TARGET_IPU, burst, at_gain(32));
         EXPECT_EQ(ko_qv_unload_extensions(context), 0);
         return status;
     }
-    ko_qv_err compose(const Burst& burst, ko_qv_ull* ull) {
-        return ko_qv_ull_compose(ull, burst.out, burst.out_postview, burst.frames.data(),
-                                 burst.postviews.data(), int(burst.frames.size()), &config);
+    static ko_qv_err compose(const Burst& burst, ko_qv_ull* ull) {
+        return ::compose(ull, burst, at_gain(32));
     }
     void expect_nothing_open() const {
         EXPECT_EQ(unit.open_mappings(), 0);
@@ -48,18 +42,9 @@ struct LowLightIpu : testing::Test {
 
     SoftIpu unit;
     ko_qv_context* context;
-    const ko_qv_ull_runtime_config config{0, 32, 1, 0, 0, 0, 0, nullptr, 0};
 };
 
-Burst noisy_burst(const std::vector<double>& shifts, int width = ::width, int height = ::height) {
-    const StillLife scene(width, height, 1);
-    Burst burst(width, height, int(shifts.size()));
-    for (size_t i = 0; i < shifts.size(); ++i)
-        render([&](double x, double y) { return scene(x, y, 80); },
-               {camera_motion(width, height, shifts[i], 0), sensor_noise(32), 100 + uint32_t(i)},
-               burst.frames[i]);
-    return burst;
-}
+Burst noisy_burst(const std::vector<double>& shifts) { return ::noisy_burst({width, height}, shifts); }
 
 TEST_F(LowLightIpu, WhateverCallToTheHostFailsNothingStaysOpen) {
     const Burst burst = noisy_burst({0, 3, -2});
@@ -105,8 +90,8 @@ TEST_F(LowLightIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatte
 }
 
 TEST_F(LowLightIpu, SmallPicturesAreComposed) {
-    EXPECT_EQ(compose(noisy_burst({0, 1, -1}, 64, 64)), 0);
-    EXPECT_EQ(compose(noisy_burst({0, 1, -1}, 100, 80)), 0);
+    EXPECT_EQ(compose(::noisy_burst({64, 64}, {0, 1, -1})), 0);
+    EXPECT_EQ(compose(::noisy_burst({100, 80}, {0, 1, -1})), 0);
 }
 
 TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {

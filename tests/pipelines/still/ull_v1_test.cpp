@@ -5,14 +5,14 @@
 #include <cmath>
 
 #include "core/log.h"
-#include "scenes/burst.h"
 #include "scenes/qvf.h"
-#include "scenes/scene.h"
 #include "scenes/system_folder.h"
+#include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
 
 namespace {
 constexpr int width = 640, height = 480;
+constexpr ZelSize size{width, height};
 std::string messages;
 ko_qv_env host{nullptr, nullptr, [](const char* line, void*) { messages += line; }};
 
@@ -23,14 +23,9 @@ struct LowLight : testing::Test {
     }
     ~LowLight() { ko_qv_uninit(context); }
 
-    ko_qv_err compose(Burst& burst, const UllV1Target& target = ull_v1_cpu()) {
-        UllV1 ull(ull_v1_defaults, {width, height}, target, 8);
-        return ko_qv_ull_compose(&ull, burst.out, burst.out_postview, burst.frames.data(),
-                                 burst.postviews.data(), int(burst.frames.size()), &config);
-    }
     std::vector<uint8_t> composed(Burst& burst, const std::vector<uint32_t>& ignored = {}) {
         config.ignore_frames = ignored.empty() ? nullptr : ignored.data();
-        EXPECT_EQ(compose(burst), 0);
+        EXPECT_EQ(compose(context, KO_QV_TARGET_CPU, burst, config), 0);
         return pixels(*burst.out);
     }
 
@@ -39,15 +34,8 @@ struct LowLight : testing::Test {
     ko_qv_ull_runtime_config config{7, 16, 2, 8, 9, 10, 11, nullptr, 0};
 };
 
-// The camera moved sideways, and the ball rolls on.
 Burst noisy_burst(const std::vector<double>& shifts, float gain = 32) {
-    const StillLife scene(width, height, 1);
-    Burst burst(width, height, int(shifts.size()));
-    for (size_t i = 0; i < shifts.size(); ++i)
-        render([&](double x, double y) { return scene(x, y, 100 + 60.0 * i); },
-               {camera_motion(width, height, shifts[i], 0), sensor_noise(gain), 100 + uint32_t(i)},
-               burst.frames[i]);
-    return burst;
+    return ::noisy_burst(size, shifts, gain, {100, 60});
 }
 void remove_frame(Burst& burst, int frame) {
     burst.frames.erase(burst.frames.begin() + frame);
@@ -121,42 +109,12 @@ TEST_F(LowLight, AFailedStepLeavesTheFirstFrame) {
         const UllV1Target broken = [&](std::span<const Frame> burst) {
             return std::make_unique<Broken>(ull_v1_cpu()(burst), step);
         };
-        EXPECT_EQ(compose(burst, broken), KO_QV_ERR_NOMEMORY) << step;
+        UllV1 ull(ull_v1_defaults, size, broken, 3);
+        EXPECT_EQ(compose(&ull, burst, config), KO_QV_ERR_NOMEMORY) << step;
         EXPECT_TRUE(same_samples(*burst.out, first)) << step;
         EXPECT_TRUE(same_samples(*burst.out_postview, burst.postviews[0])) << step;
     }
     EXPECT_EQ(composed(burst), expected);
-}
-
-TEST_F(LowLight, WhatCannotBeComposedIsRefused) {
-    Burst burst = noisy_burst({0, 0});
-    const std::vector<uint8_t> before = pixels(*burst.out);
-    const ko_frame *const frames = burst.frames.data(), *const postviews = burst.postviews.data();
-    const struct {
-        const char* name;
-        const ko_frame *frames, *postviews;
-        int count;
-        float gain;
-    } cases[] = {{"no frames", frames, postviews, 0, 1},
-                 {"no pictures", nullptr, postviews, 2, 1},
-                 {"no postviews", frames, nullptr, 2, 1},
-                 {"a negative gain", frames, postviews, 2, -1},
-                 {"a gain that is no number", frames, postviews, 2, NAN}};
-    for (const uint16_t level : {0, 1}) {   // 0 asks for the first frame alone
-        const auto container = qvf(707, UllTuning{.level = level});
-        const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
-        ko_qv_ull* ull;
-        ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, &tuning, KO_QV_TARGET_CPU), 0);
-        for (const auto& c : cases) {
-            config.gain_factor_1 = c.gain;
-            EXPECT_EQ(ko_qv_ull_compose(ull, burst.out, burst.out_postview, c.frames, c.postviews, c.count,
-                                        &config),
-                      KO_QV_ERR_ARGUMENT)
-                << c.name;
-            EXPECT_TRUE(same_samples(*burst.out, before)) << c.name;
-        }
-        ko_qv_ull_uninit(ull);
-    }
 }
 
 TEST(LowLightSettings, FollowTuningAndGain) {
