@@ -132,7 +132,8 @@ void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture)
 void ko_qv_log_bytes(const char* name, const void* bytes, size_t count) {
     if (!is_on()) return;
     guarded(tag, [&] {
-        const auto milliseconds = static_cast<int32_t>(microseconds() / 1000);
+        static std::atomic<int64_t> latest;
+        const auto milliseconds = static_cast<int32_t>(unused_time(latest, microseconds() / 1000));
         File file(std::string(ko_qv_log_get_dump_dir()) + "/" + std::to_string(milliseconds) + "_" + name);
         file.write(bytes, count);
         file.close();

@@ -23,7 +23,7 @@ void ko_qv_log_pgm_frame(const char* name, Plane<const uint16_t> plane, int shif
 void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift = 0);
 void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture);   // all 16 bits
 
-// <milliseconds>_<name>: bytes as they lie in memory
+// <milliseconds>_<name>: bytes as they lie in memory. Each file has a time of its own.
 void ko_qv_log_bytes(const char* name, const void* bytes, size_t count);
 
 // The writers return 0, or -1 on failure.

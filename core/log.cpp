@@ -14,7 +14,7 @@ struct Logger {
     std::unique_ptr<FILE, int (*)(FILE*)> file;   // null where the host receives the lines
 };
 std::unique_ptr<Logger> logger;
-std::atomic<time_t> dump_time;   // of the last picture; pipelines in several threads set it
+thread_local time_t dump_time;   // of the picture that this thread composes
 
 std::string formatted(const char* format, va_list arguments) {
     va_list again;
@@ -131,7 +131,13 @@ LogLevel ko_qv_log_get_level() { return logger ? logger->config.level : LogLevel
 const char* ko_qv_log_get_dump_dir() { return logger ? logger->config.dump_folder.c_str() : nullptr; }
 std::string ko_qv_log_get_timestamp() { return local_time("%Y%m%d_%H%M%S", dump_time).data(); }
 void ko_qv_log_update_timestamp() {
-    time_t last = dump_time;
-    while (!dump_time.compare_exchange_weak(last, std::max(last + 1, time(nullptr)))) {
-    }
+    static std::atomic<int64_t> latest;
+    dump_time = unused_time(latest, time(nullptr));
+}
+
+int64_t unused_time(std::atomic<int64_t>& latest, int64_t now) {
+    int64_t last = latest, next;
+    do next = std::max(last + 1, now);
+    while (!latest.compare_exchange_weak(last, next));
+    return next;
 }

@@ -1,6 +1,8 @@
 // The process has one logger, made by ko_qv_init. Without one, or without memory, lines are dropped.
 //     LOG_ERROR("KO_QV_FRAME", "Unsupported frame format (%d)!", format);
 #pragma once
+#include <atomic>
+#include <cstdint>
 #include <initializer_list>
 #include <source_location>
 #include <string>
@@ -56,6 +58,9 @@ LogLevel ko_qv_log_get_level();
 
 // Where dumps go. Null without a logger: nothing is dumped.
 const char* ko_qv_log_get_dump_dir();
-// The time that their names carry: that of the last picture, in seconds
+// The time that their names carry, in seconds: that of the picture which this thread composes. Others that
+// help it in a loop don't know it, so they write no dumps.
 std::string ko_qv_log_get_timestamp();
-void ko_qv_log_update_timestamp();   // for the next picture, which always gets a later one
+void ko_qv_log_update_timestamp();   // for the next picture, which always gets a later one than all before
+// Now, or as soon after it as no thread has been given yet. `latest` keeps what was given last.
+int64_t unused_time(std::atomic<int64_t>& latest, int64_t now);

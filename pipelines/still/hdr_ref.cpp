@@ -21,17 +21,19 @@ std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& 
     std::array<GlobalMotion, 2> motions;
     {
         const StepTimer step("Multires+alignment", 2);
+        const std::array<Image<uint8_t>, 2> pyramids[] = {{Image<uint8_t>(packed), Image<uint8_t>(packed)},
+                                                          {Image<uint8_t>(packed), Image<uint8_t>(packed)}};
         parallel_for(2, [&](int i) {
             const Plane<const uint8_t> shown[] = {frames_[1].luma, frames_[2 * i].luma};
             const std::array tones = even_tones(histograms[1], histograms[2 * i]);
-            const Image<uint8_t> pyramids[] = {Image<uint8_t>(packed), Image<uint8_t>(packed)};
-            for (int k = 0; k < 2; ++k)
-                ko_qv_build_multires_pyramid(shown[k], levels, pyramids[k], &tones[k]);
-            if (is_on(dump_pyramids)) log_packed_pyramids(i, pyramids[1], pyramids[0]);
-            const std::optional<Motion> motion =
-                fit_evened({pyramids[0], size, levels}, {pyramids[1], size, levels});
+            const auto& [middle, outer] = pyramids[i];
+            ko_qv_build_multires_pyramid(shown[0], levels, middle, &tones[0]);
+            ko_qv_build_multires_pyramid(shown[1], levels, outer, &tones[1]);
+            const std::optional<Motion> motion = fit_evened({middle, size, levels}, {outer, size, levels});
             motions[i] = {motion.value_or(no_motion), !motion};
         });
+        if (is_on(dump_pyramids))
+            for (int i = 0; i < 2; ++i) log_packed_pyramids(i, pyramids[i][1], pyramids[i][0]);
     }
     const StepTimer step("Warping", 3);
     const int32_t mode = ko_qv_isp_warp_mode(warping_unit_);

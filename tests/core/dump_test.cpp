@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "core/configuration.h"
 #include "core/image.h"
 #include "core/log.h"
@@ -62,6 +64,15 @@ TEST_F(Dump, PicturesOfOneSecondHaveNamesOfTheirOwn) {
         ko_qv_log_update_timestamp();
         ko_qv_log_ko_frame("in", {counting(Layout::grey, {3, 2})});
     }
+    EXPECT_EQ(files(), 3u);
+}
+
+TEST_F(Dump, PicturesOfSeveralThreadsHaveNamesOfTheirOwn) {
+    ko_qv_log_update_timestamp();
+    const std::string name = ko_qv_log_get_timestamp();
+    std::thread(ko_qv_log_update_timestamp).join();
+    EXPECT_EQ(ko_qv_log_get_timestamp(), name);
+    for (int i = 0; i < 3; ++i) ko_qv_log_bytes("pair", "A", 1);   // in one millisecond
     EXPECT_EQ(files(), 3u);
 }
 
