@@ -137,6 +137,8 @@ void print_opencl_device_info(const ko_qv_opencl_handler& device) {
 
 ko_qv_opencl_handler* opencl_device(ko_qv_context& context) {
     std::call_once(context.opencl_asked_for, [&] {
+        static std::mutex opening;   // PoCL crashes where two threads start it at once
+        const std::lock_guard one_at_a_time(opening);
         const StepTimer timer("ko_qv_opencl_init");
         guarded(tag,
                 [&] { context.opencl = std::make_shared<ko_qv_opencl_handler>(context.profile_kernels); });

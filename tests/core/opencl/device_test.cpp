@@ -49,6 +49,17 @@ TEST(OpenclDevice, ThreadsShareOne) {
     for (const auto* device : seen) EXPECT_EQ(device, seen[0]);
 }
 
+TEST(OpenclDevice, SeveralContextsOpenItAtOnce) {
+    ko_qv_context contexts[8]{};
+    std::vector<std::jthread> threads;
+    for (ko_qv_context& context : contexts)
+        threads.emplace_back([&] {
+            ko_qv_opencl_handler* const device = opencl_device(context);
+            ASSERT_TRUE(device);
+            print_opencl_device_info(*device);
+        });
+}
+
 TEST(OpenclDevice, IsDescribedInTheLog) {
     const SystemFolder folder("log_dest=0\nprint_level=off\nprint_module_name=off\n");
     ko_qv_context* context;
