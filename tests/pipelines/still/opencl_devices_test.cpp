@@ -7,7 +7,7 @@
 #include <tuple>
 
 #include "core/opencl/device.h"
-#include "scenes/room.h"
+#include "scenes/video.h"
 #include "tests/support/opencl_calls.h"
 #include "tests/support/same_samples.h"
 
@@ -35,6 +35,20 @@ struct OpenclDevices : testing::Test {
             config.gain_factor_1 = gain, config.gain_factor_2 = 1;
             return ko_qv_ull_compose(ull.get(), burst.out, burst.out_postview, burst.frames.data(),
                                      burst.postviews.data(), 3, &config);
+        };
+    }
+
+    // Of a pair of its own, shown with 8 bits
+    Pipeline video(int target, ZelSize size) const {
+        const auto [width, height] = size;
+        ko_qv_vhdr* made;
+        EXPECT_EQ(ko_qv_vhdr_v2_init(&made, context, width, height, nullptr, target), 0);
+        const auto pair = std::make_shared<VideoPair>(
+            room_pair(Room(width, height, 3), 4, camera_motion(width, height, 3, 1), 1));
+        return [pair, vhdr = std::shared_ptr<ko_qv_vhdr>(made, ko_qv_vhdr_v2_uninit)](const Burst& burst) {
+            const ko_qv_err status = ko_qv_vhdr_v2_compose(vhdr.get(), &pair->out, pair->frames, nullptr);
+            show(pair->out, *burst.out);
+            return status;
         };
     }
 
@@ -68,48 +82,61 @@ template <class Result, class... Arguments, OpenclCall<Result(Arguments...)> Ope
 struct Failing<name> : ReplacedCall<Result(Arguments...)> {
     static inline Result (*real)(Arguments...);
     static Result call(Arguments... arguments) {
+        if constexpr (std::is_same_v<Result(Arguments...), decltype(clSetKernelArg)>)
+            if (std::get<1>(std::tuple(arguments...)))
+                return real(arguments...);   // The first fails for all.
         if (calls_left-- != 0) return real(arguments...);
-        if constexpr (std::is_same_v<Result, cl_int>)
-            return CL_OUT_OF_RESOURCES;
-        else
-            return *std::get<sizeof...(Arguments) - 1>(std::tie(arguments...)) = CL_OUT_OF_RESOURCES, nullptr;
+        const auto last = std::get<sizeof...(Arguments) - 1>(std::tuple(arguments...));
+        if constexpr (std::is_same_v<decltype(last), cl_int* const>) *last = CL_OUT_OF_RESOURCES;
+        if constexpr (std::is_same_v<Result, cl_int>) return CL_OUT_OF_RESOURCES;
+        return {};
     }
     Failing() : ReplacedCall<Result(Arguments...)>(name, call) { real = this->original; }
+};
+struct FailingCalls {
+#define FAILING(name) const Failing<&OpenclFunctions::name> name;
+    OPENCL_FUNCTIONS(FAILING)
+#undef FAILING
 };
 
 // Each call of a picture fails in turn, and the next picture, of the same size or of another, is right.
 TEST_F(OpenclDevices, AFailedCallCostsOnePicture) {
-    const Burst small = exposures({160, 120}), large = exposures({202, 141}),
-                dark = dark_burst({160, 120}, 32);
+    constexpr ZelSize size{160, 120};
+    const Burst small = exposures(size), large = exposures({202, 141}), dark = dark_burst(size, 32),
+                shown(size.width, size.height, 0);
     const Pipeline cpu = hdr(KO_QV_TARGET_CPU), gpu = hdr(KO_QV_TARGET_GPU),
-                   dark_gpu = low_light(KO_QV_TARGET_GPU_V2, {160, 120}, 32);
+                   dark_gpu = low_light(KO_QV_TARGET_GPU_V2, size, 32),
+                   video_gpu = video(KO_QV_TARGET_GPU_V2, size);
+    constexpr int nothing = -1;
     const struct {
         const char* name;
         const Pipeline& pipeline;
         const Burst &before, &burst;
-        int reference;
+        int stand_in;   // the frame that the output shows after a failure
         std::vector<uint8_t> expected;
     } cases[] = {
         {"HDR", gpu, small, small, 1, composed(cpu, small)},
         {"HDR of another size", gpu, small, large, 1, composed(cpu, large)},
         {"low light", dark_gpu, dark, dark, 0,
-         composed(low_light(KO_QV_TARGET_REFERENCE_V2, {160, 120}, 32), dark)},
+         composed(low_light(KO_QV_TARGET_REFERENCE_V2, size, 32), dark)},
+        {"video HDR", video_gpu, shown, shown, nothing,
+         composed(video(KO_QV_TARGET_REFERENCE_V2, size), shown)},
     };
-    const Failing<&OpenclFunctions::clCreateBuffer> buffers;
-    const Failing<&OpenclFunctions::clEnqueueNDRangeKernel> runs;
-    const Failing<&OpenclFunctions::clEnqueueMapBuffer> maps;
-    for (const auto& [name, pipeline, before, burst, reference, expected] : cases)
-        for (int call = 0;; ++call) {
+    const FailingCalls calls;
+    for (const auto& [name, pipeline, before, burst, stand_in, expected] : cases)
+        for (int call = 0, failures = 0;; ++call) {
             calls_left = -1;
             ASSERT_EQ(pipeline(before), 0) << name << ", after call " << call;
             calls_left = call;
             const ko_qv_err status = pipeline(burst);
             if (calls_left >= 0) {
-                EXPECT_GT(call, 20) << name;
+                EXPECT_GT(failures, 20) << name;
                 break;
             }
-            EXPECT_NE(status, 0) << name << ", call " << call;
-            EXPECT_TRUE(same_samples(*burst.out, burst.frames[reference])) << name << ", call " << call;
+            if (!status)   // Some calls aren't needed any more, such as those that release memory.
+                EXPECT_TRUE(same_samples(*burst.out, expected)) << name << ", call " << call;
+            else if (++failures; stand_in != nothing)
+                EXPECT_TRUE(same_samples(*burst.out, burst.frames[stand_in])) << name << ", call " << call;
             ASSERT_EQ(pipeline(burst), 0) << name << ", after call " << call;
             ASSERT_TRUE(same_samples(*burst.out, expected)) << name << ", after call " << call;
         }
