@@ -24,7 +24,6 @@ struct Options {
 
 inline const ko_qv_library& library = *GetQvLibrary();
 
-bool is_possible(int width, int height);
 // A burst in its order, exposures from dark to bright
 template <class Picture>
 std::vector<Picture> read_pictures(const Options& options, Picture (*read)(const std::string& path)) {
@@ -34,8 +33,6 @@ std::vector<Picture> read_pictures(const Options& options, Picture (*read)(const
         if (pictures.back().width != pictures[0].width || pictures.back().height != pictures[0].height)
             fail(path + " has another size than " + options.pictures[0] + ".");
     }
-    if (!is_possible(pictures[0].width, pictures[0].height))
-        fail("Pictures have 16 to 16384 pixels in each direction.");
     const auto brightness = [](const Picture& picture) {
         return std::accumulate(picture.rgb.begin(), picture.rgb.end(), uint64_t{0});
     };

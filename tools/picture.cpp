@@ -11,6 +11,10 @@ template <class Picture> static Picture read_as(int format, const std::string& p
     png.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_file(&png, path.c_str()))
         throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
+    if (!is_possible(png.width, png.height)) {   // A file of a few bytes may claim any size.
+        png_image_free(&png);
+        throw std::runtime_error(path + " doesn't have 16 to 16384 pixels in each direction.");
+    }
     png.format = format;
     const bool is_linear = format & PNG_FORMAT_FLAG_LINEAR;
     if (!is_linear) png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // where a file doesn't name its colour space

@@ -1,5 +1,6 @@
 // PNG files and host frames.
 #pragma once
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,10 @@ struct LinearPicture {
     int width = 0, height = 0;
     std::vector<uint16_t> rgb;
 };
+
+inline bool is_possible(int width, int height) {
+    return std::min(width, height) >= 16 && std::max(width, height) <= 16384;
+}
 
 // Throw std::runtime_error with a sentence for the user.
 RgbPicture read_png(const std::string& path);

@@ -49,10 +49,6 @@ Number number(const std::string& name, const std::string& text, Number least, Nu
     return static_cast<Number>(value);
 }
 
-bool is_possible(int width, int height) {
-    return std::min(width, height) >= 16 && std::max(width, height) <= 16384;
-}
-
 static Options parse(std::vector<std::string> words) {
     Options o;
     if (words.empty() || (words[0] != "ull" && words[0] != "hdr" && words[0] != "vhdr"))

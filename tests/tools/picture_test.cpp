@@ -8,15 +8,15 @@
 #include "scenes/system_folder.h"
 
 namespace {
-constexpr int width = 256;
+constexpr int width = 256, height = 16;
 
-// One row that brightens from black to white, as other programs write it: without a word on its colour space
-void write_ramp(const char* path, int colour_type, int bit_depth) {
+// Rows that brighten from black to white, as other programs write them: without a word on their colour space
+void write_ramp(const char* path, int colour_type, int bit_depth, int stated_height = height) {
     const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path, "wb"), fclose);
     png_struct* png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
     png_info* info = png_create_info_struct(png);
     png_init_io(png, file.get());
-    png_set_IHDR(png, info, width, 1, bit_depth, colour_type, PNG_INTERLACE_NONE,
+    png_set_IHDR(png, info, width, stated_height, bit_depth, colour_type, PNG_INTERLACE_NONE,
                  PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     png_write_info(png, info);
     std::vector<uint8_t> row;
@@ -25,8 +25,11 @@ void write_ramp(const char* path, int colour_type, int bit_depth) {
     for (int x = 0; x < width; ++x)
         for (int channel = 0; channel < channels; ++channel)
             row.insert(row.end(), bit_depth / 8, static_cast<uint8_t>(channel < colours ? x : 100));
-    png_write_row(png, row.data());
-    png_write_end(png, info);
+    for (int y = 0; y < height; ++y) png_write_row(png, row.data());
+    if (stated_height == height)
+        png_write_end(png, info);
+    else   // which complains of missing rows
+        png_write_chunk(png, reinterpret_cast<const uint8_t*>("IDAT"), nullptr, 0);
     png_destroy_write_struct(&png, &info);
 }
 
@@ -44,9 +47,21 @@ TEST(Picture, IsTheSameFromEveryKindOfFile) {
         for (int bit_depth : {8, 16}) {
             write_ramp(path.c_str(), colour_type, bit_depth);
             const RgbPicture picture = read_png(path);
-            ASSERT_EQ(picture.rgb.size(), 3u * width);
-            for (int i = 0; i < 3 * width; ++i)
-                ASSERT_EQ(picture.rgb[i], i / 3) << name << ", " << bit_depth << " bits";
+            ASSERT_EQ(picture.rgb.size(), 3u * width * height);
+            for (int i = 0; i < 3 * width * height; ++i)
+                ASSERT_EQ(picture.rgb[i], i / 3 % width) << name << ", " << bit_depth << " bits";
         }
+}
+
+TEST(Picture, OfAnImpossibleSizeIsRefusedBeforeItTakesMemory) {
+    const SystemFolder folder;
+    const std::string path = folder.path() / "ramp.png";
+    write_ramp(path.c_str(), PNG_COLOR_TYPE_GRAY, 8, 900000);
+    try {
+        read_png(path);
+        FAIL() << "It was read.";
+    } catch (const std::runtime_error& error) {
+        EXPECT_NE(std::string(error.what()).find("16384"), std::string::npos) << error.what();
+    }
 }
 }
