@@ -10,8 +10,9 @@
 class SystemFolder {
   public:
     explicit SystemFolder(const std::string& configuration = "") {
-        std::string name = std::filesystem::temp_directory_path() / "ko_qv_XXXXXX";
-        if (!mkdtemp(name.data()))
+        std::error_code missing;
+        std::string name = std::filesystem::temp_directory_path(missing) / "ko_qv_XXXXXX";
+        if (missing || !mkdtemp(name.data()))
             throw std::runtime_error("No temporary folder can be made: TMPDIR may name another place.");
         path_ = name;
         setenv("KO_QV_SYSTEM_DIR", name.c_str(), 1);

@@ -116,11 +116,17 @@ static void log_line(const char* line, void*) {
     fprintf(stderr, "%s\n", line);
 }
 
-// Ctrl-C waits for the work at hand, so that temporary files are removed. A second one doesn't.
+// Ctrl-C and `kill` wait for the work at hand, so that temporary files are removed. A second one doesn't.
 static volatile std::sig_atomic_t is_interrupted = 0;
-static void interrupt(int number) {
-    is_interrupted = 1;
-    std::signal(number, SIG_DFL);
+static void end_after_this_picture() {
+    struct sigaction action {};   // without SA_RESTART: opening a pipe may take forever, and ends at once
+    action.sa_handler = [](int) { is_interrupted = 1; };
+    action.sa_flags = SA_RESETHAND;
+    for (const int number : {SIGINT, SIGTERM, SIGHUP}) {
+        struct sigaction before;
+        sigaction(number, nullptr, &before);
+        if (before.sa_handler != SIG_IGN) sigaction(number, &action, nullptr);   // as `nohup` asks for
+    }
 }
 static void stop_if_interrupted() {
     if (is_interrupted) fail("Interrupted.");
@@ -181,7 +187,7 @@ static int run(const std::vector<std::string>& words) {
         if (std::find(words.begin(), words.end(), wish) != words.end()) return fputs(help, stdout), 0;
     try {
         const Options options = parse(words);
-        std::signal(SIGINT, interrupt);
+        end_after_this_picture();
         return options.mode == "ull"   ? compose_ull(options)
                : options.mode == "hdr" ? compose_hdr(options)
                                        : compose_vhdr(options);

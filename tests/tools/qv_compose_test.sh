@@ -37,16 +37,20 @@ expect "a tuning file that isn't one is refused" says 'no tuning' "$1" hdr --tun
 expect 'targets are named' says 'vhdr: ref gpu' "$1" vhdr --target ipu
 
 mkdir temporary taken taken/composed.png
-expect 'a missing place for temporary files is told' \
-  says 'No temporary folder' env TMPDIR=/proc "$1" hdr --size 160x120
+for place in /proc /nowhere; do
+  expect "a missing place for temporary files is told: $place" \
+    says 'No temporary folder' env TMPDIR=$place "$1" hdr --size 160x120
+done
 expect 'a folder in the place of a picture is told' says "can't be written" "$1" ull --size 64x48 --out taken
 expect 'and nothing is left beside it' test "$(ls taken)" = composed.png
 set -m   # else the process would begin with Ctrl-C ignored
-TMPDIR=$folder/temporary "$1" hdr --target gpu --size 160x120 > /dev/null 2>&1 &
-while kill -0 $! && [ -z "$(ls temporary)" ]; do :; done
-kill -INT $!
-wait $!
-expect 'Ctrl-C leaves no temporary files' test -z "$(ls temporary)"
+for signal in INT TERM HUP; do
+  TMPDIR=$folder/temporary "$1" hdr --target gpu --size 160x120 > /dev/null 2>&1 &
+  while kill -0 $! && [ -z "$(ls temporary)" ]; do :; done
+  kill -$signal $!
+  wait $!
+  expect "SIG$signal leaves no temporary files" test -z "$(ls temporary)"
+done
 
 full_disk() { (trap '' XFSZ; exec prlimit --fsize=100 "$@"); }
 expect 'motions of which half was dumped are not measured' \
