@@ -15,7 +15,7 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
                     const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
     auto& [luma, chroma, comparable, scratch] = maps_.of_size(device_, size);
-    const auto& [columns] = columns_.of_size(device_, size);
+    const DeviceImage<uint16_t>& columns = columns_.of_size(device_, size)[0];
     const DeviceMemory tables = DeviceMemory::copy_of(device_, &params.tables, sizeof params.tables);
     const std::vector<int> rows = seen_blocks(params.motion, picture);
     const DeviceMemory seen = DeviceMemory::copy_of(device_, rows.data(), rows.size() * sizeof rows[0]);

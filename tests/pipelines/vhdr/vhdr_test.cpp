@@ -90,7 +90,8 @@ TEST_F(Vhdr, ThingsThatMoveAreSolid) {
     const ko_vhdr_config config = srgb_video(ratio);
     const Burst shown(width, height, 1);
     // Of white in the long exposure
-    for (const auto& [ball, wall] : {std::pair{0.5f, 0.9f}, {0.9f, 0.5f}}) {
+    for (const float ball : {0.5f, 0.9f}) {
+        const float wall = 1.4f - ball;
         const auto take = [&](double place, float exposure, const ko_frame& frame) {
             const auto light = [&](double x, double y) {
                 return Rgb{1, 1, 1} * ((std::hypot(x - place, y - 120) < 30 ? ball : wall) * exposure);
