@@ -54,6 +54,9 @@ template <class At> float filtered(const At& at, int i) {
     return sum;
 }
 
+// Blocks that are nearer agree with a motion.
+float range_around(int motion) { return 0.3f * std::abs(motion) + 6; }
+
 // Counts motions of up to 250 pixels in one direction.
 struct Histogram1D {
     static constexpr int rest = 504, size = 2 * rest + 1;
@@ -70,7 +73,7 @@ struct Histogram1D {
             const float sum = filtered([&](int k) { return votes[k]; }, i);
             if (sum > most) most = sum, best = i;
         }
-        const float range = 0.3f * std::abs(best - rest) + 6;
+        const float range = range_around(best - rest);
         const int whole = static_cast<int>(std::lrint(range));
         float weight = 0;
         for (int i = std::max(reach, best - whole); i <= std::min(size - 1 - reach, best + whole); ++i)
@@ -79,40 +82,56 @@ struct Histogram1D {
     }
 };
 
-// Counts small motions in both directions.
-struct Histogram2D {
-    static constexpr int rest = 16, size = 2 * rest + 1;
-    std::array<std::array<float, size>, size> votes{};   // rows of equal motion down
+// How far a camera at rest seems to move, and how far a hand shakes one between two exposures: in half pixels
+constexpr int farthest_at_rest = 6, hand = 64;
+
+// Counts motions in both directions, as far as a hand shakes a camera.
+class Histogram2D {
+    static constexpr int near = 6;   // to a peak: votes for the same motion
+    static constexpr int rest = hand + near + reach, size = 2 * rest + 1;
+    using Entries = std::vector<float>;   // rows of equal motion down
+
+    static int entry(int x, int y) { return (rest + y) * size + rest + x; }
+    // Entries beyond the farthest motion stay 0.
+    Entries smoothed(int farthest) const {
+        Entries across(votes_.size()), smooth(votes_.size());
+        for (int y = -farthest - reach; y <= farthest + reach; ++y)
+            for (int x = -farthest; x <= farthest; ++x)
+                across[entry(x, y)] = filtered([&](int k) { return votes_[entry(k, y)]; }, x);
+        for (int y = -farthest; y <= farthest; ++y)
+            for (int x = -farthest; x <= farthest; ++x)
+                smooth[entry(x, y)] = filtered([&](int k) { return across[entry(x, k)]; }, y);
+        return smooth;
+    }
+
+    Entries votes_ = Entries(size * size);
+
+  public:
+    void add(BlockVector motion, float weight) {
+        if (std::max(std::abs(motion.x), std::abs(motion.y)) <= rest)
+            votes_[entry(motion.x, motion.y)] += weight;
+    }
 
     struct Peak {
         HalfPixels motion;
         float weight;
     };
-    Peak peak() const {
-        auto across = votes, smooth = votes;
-        for (int y = 0; y < size; ++y)
-            for (int x = reach; x < size - reach; ++x)
-                across[y][x] = filtered([&](int k) { return votes[y][k]; }, x);
-        for (int y = reach; y < size - reach; ++y)
-            for (int x = reach; x < size - reach; ++x)
-                smooth[y][x] = filtered([&](int k) { return across[k][x]; }, y);
-
-        constexpr int farthest = 6;   // that a camera at rest seems to move
-        int best_x = rest, best_y = rest;
+    // Of the motions up to `farthest`
+    Peak peak(int farthest) const {
+        const Entries smooth = smoothed(farthest + near);
+        HalfPixels best{0, 0};
         float most = 0;
-        for (int x = rest - farthest; x <= rest + farthest; ++x)
-            for (int y = rest - farthest; y <= rest + farthest; ++y)
-                if (smooth[y][x] > most) most = smooth[y][x], best_x = x, best_y = y;
+        for (int x = -farthest; x <= farthest; ++x)
+            for (int y = -farthest; y <= farthest; ++y)
+                if (const float here = smooth[entry(x, y)]; here > most) most = here, best = {x, y};
         // Next to something larger it is the foot of another peak, beyond those that were looked at.
-        for (int y = best_y - reach; y <= best_y + reach; ++y)
-            for (int x = best_x - reach; x <= best_x + reach; ++x)
-                if (smooth[y][x] > most) return {{0, 0}, 0};
+        for (int y = best.y - reach; y <= best.y + reach; ++y)
+            for (int x = best.x - reach; x <= best.x + reach; ++x)
+                if (smooth[entry(x, y)] > most) return {{0, 0}, 0};
         float weight = 0;
-        for (int y = std::max(reach, best_y - farthest); y < std::min(size - reach, best_y + farthest); ++y)
-            for (int x = std::max(reach, best_x - farthest); x < std::min(size - reach, best_x + farthest);
-                 ++x)
-                weight += smooth[y][x];
-        return {{best_x - rest, best_y - rest}, weight};
+        for (int y = best.y - near; y < best.y + near; ++y)
+            for (int x = best.x - near; x < best.x + near; ++x) weight += smooth[entry(x, y)];
+        return {best, weight};
     }
 };
 }
@@ -133,22 +152,30 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
             across.votes[Histogram1D::rest + dx] += weight;
             down.votes[Histogram1D::rest + dy] += weight;
         }
-        if (farther <= Histogram2D::rest)
-            both.votes[Histogram2D::rest + dy][Histogram2D::rest + dx] += weight;
+        both.add({dx, dy}, weight);
     });
 
     const Histogram1D::Peak x = across.peak(), y = down.peak();
-    const Histogram2D::Peak still = both.peak();
-    const float moving = std::min(x.weight, y.weight);
-    Vote vote{true, still.motion, x.range, y.range};
-    if (still.weight > tuning.zeros_thr_w) return vote;
+    const Histogram2D::Peak still = both.peak(farthest_at_rest);
+    if (still.weight > tuning.zeros_thr_w) return {true, still.motion, x.range, y.range};
 
+    const float moving = std::min(x.weight, y.weight);
     const auto outweighs = [&](float others) { return moving >= tuning.flat_thr_ratio * others; };
+    const Vote most{true, {x.motion, y.motion}, x.range, y.range}, none{false, {0, 0}, x.range, y.range};
+    if (moving > motion_min_area && outweighs(still.weight + votes.undecided)) return most;
+
     // In a room with plain walls few blocks can tell, and they are enough if they agree. Where only a person
     // moves, some of what is behind stays at rest.
     constexpr float few = 1 / 32.0f;
-    const bool few_agree = moving > few && outweighs(all - moving) && resting <= few * all;
-    vote.is_clear = few_agree || (moving > motion_min_area && outweighs(still.weight + votes.undecided));
-    vote.motion = vote.is_clear ? HalfPixels{x.motion, y.motion} : HalfPixels{0, 0};
-    return vote;
+    if (resting > few * all) return none;
+    const bool few_agree = moving > few && outweighs(all - moving);
+    if (few_agree && std::max(std::abs(x.motion), std::abs(y.motion)) <= hand) return most;
+
+    // What moved farther than a hand shakes a camera is a person, however large, if something else moved
+    // less: a window, or a picture on the wall.
+    const Histogram2D::Peak shaken = both.peak(hand);
+    const float textured = 1 - votes.undecided;
+    if (shaken.weight > few * std::max(textured, 1 / 8.0f))
+        return {true, shaken.motion, range_around(shaken.motion.x), range_around(shaken.motion.y)};
+    return few_agree ? most : none;
 }

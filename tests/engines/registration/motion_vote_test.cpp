@@ -31,8 +31,10 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
         {"nothing but white", {0, 0}, {0, 0}, 0, 1, false, {0, 0}, 6},
         {"hardly any votes", {40, 0}, {40, 0}, 0.03f, 0, false, {0, 0}, 18},
         {"a room with plain walls", {40, 0}, {-90, 300}, 0.1f, 0.9f, true, {40, 0}, 18},
+        {"nothing but a small window", {30, 4}, {30, 4}, 0.02f, 0.98f, true, {30, 4}, 15},
         {"a person before a plain wall", {40, 0}, {0, 0}, 0.2f, 0.8f, false, {0, 0}, 18},
         {"a slower one", {8, 0}, {0, 0}, 0.2f, 0.8f, false, {0, 0}, 8.4f},
+        {"one who runs past a window", {-260, 0}, {20, -6}, 0.2f, 0.8f, true, {20, -6}, 12},
     };
     for (const auto& c : cases) {
         std::vector<BlockVector> vectors(blocks.width * blocks.height, c.most);
