@@ -75,10 +75,14 @@ Rgb Surfaces::operator()(double x, double y) const {
         const int i = static_cast<int>(std::floor(x / size)), j = static_cast<int>(std::floor(y / size));
         for (int cell = 0; cell < 9; ++cell) {
             const int a = i + cell % 3 - 1, b = j + cell / 3 - 1;
+            // A disc is centred in its cell and at most as wide: half of the cells are out of reach.
+            const double reach = size + 2;
+            if (std::abs(x - (a + 0.5) * size) > reach || std::abs(y - (b + 0.5) * size) > reach) continue;
             const uint32_t h = hash(a, b, seed_, size);
             if (unit(h) > (size > 100 ? 0.7f : clutter_)) continue;
             const double cx = (a + unit(hash(h, 1, 0))) * size, cy = (b + unit(hash(h, 2, 0))) * size;
             const float radius = size * (0.25f + 0.25f * unit(hash(h, 3, 0)));
+            if (std::abs(x - cx) > radius + 2 || std::abs(y - cy) > radius + 2) continue;
             const float inside = edge(radius - std::hypot(x - cx, y - cy));
             if (inside == 0) continue;
             const float brightness = 0.08f + 0.8f * unit(hash(h, 4, 0));
