@@ -86,7 +86,7 @@ template <class Case> class Layouts {
     }
 
     void check(Plane<S> first, Plane<S> second, Plane<D> dst) {
-        std::fill(destination_.begin(), destination_.end(), 0xA5);
+        std::fill(destination_.begin(), destination_.end(), uint8_t{0xA5});
         write(samples_[0], first);
         if constexpr (Case::sources == 2) write(samples_[1], second);
         untouched_.assign(destination_.begin(), destination_.end());
@@ -99,16 +99,20 @@ template <class Case> class Layouts {
         ASSERT_EQ(status, zelStsNoErr) << case_.name;
         ASSERT_TRUE(upper_halves_are_clean()) << case_.name;
 
-        for (int y = 0; y < rows; ++y)
-            for (int x = 0; x < size_.width; ++x) {
-                D found;
-                memcpy(&found, dst.row(y) + x, sizeof found);
-                const D& wanted = expected_[y * size_.width + x];
-                ASSERT_EQ(memcmp(&found, &wanted, sizeof found), 0)
-                    << case_.name << " gives " << +found << " instead of " << +wanted << " at " << x << ", "
-                    << y << " of a plane " << size_.width << " wide at address " << dst.data;
-                memcpy(dst.row(y) + x, &untouched_[byte_in_destination(dst.row(y) + x)], sizeof found);
-            }
+        for (int y = 0; y < rows; ++y) {
+            D* const row = dst.row(y);
+            const D* const wanted = &expected_[y * size_.width];
+            const size_t bytes = size_.width * sizeof(D);
+            if (memcmp(row, wanted, bytes) != 0)
+                for (int x = 0; x < size_.width; ++x) {
+                    D found;
+                    memcpy(&found, row + x, sizeof found);
+                    ASSERT_EQ(memcmp(&found, &wanted[x], sizeof found), 0)
+                        << case_.name << " gives " << +found << " instead of " << +wanted[x] << " at " << x
+                        << ", " << y << " of a plane " << size_.width << " wide at address " << dst.data;
+                }
+            memcpy(row, &untouched_[byte_in_destination(row)], bytes);
+        }
         ASSERT_TRUE(std::equal(untouched_.begin(), untouched_.end(), destination_.begin()))
             << case_.name << " writes beside a plane " << size_.width << " wide";
     }
