@@ -109,7 +109,8 @@ template <class Case> class Layouts {
                     memcpy(&found, row + x, sizeof found);
                     ASSERT_EQ(memcmp(&found, &wanted[x], sizeof found), 0)
                         << case_.name << " gives " << +found << " instead of " << +wanted[x] << " at " << x
-                        << ", " << y << " of a plane " << size_.width << " wide at address " << dst.data;
+                        << ", " << y << " of a plane " << size_.width << " wide at address "
+                        << static_cast<const void*>(dst.data);
                 }
             memcpy(row, &untouched_[byte_in_destination(row)], bytes);
         }
