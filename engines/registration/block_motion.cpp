@@ -30,7 +30,12 @@ VECTOR_CODE static BlockVector find_block(Plane<const uint8_t> plane, Plane<cons
         uint8_t samples[(block_side + rows_tried - 1) * block_side];   // without gaps: far better vector code
         copy_part({vicinity, vicinity_width, vicinity_height, vicinity_width}, column + 1, 1,
                   {block_side, block_side + rows_tried - 1}, samples);
-        best = std::min(best, best_of_samples(block, samples, 0, column));
+        for (int row = 0; row < rows_tried; ++row) {
+            const uint8_t* const from = samples + row * block_side;
+            uint32_t difference = 0;
+            for (int i = 0; i < block_samples; ++i) difference += std::abs(block[i] - from[i]);
+            best = std::min(best, rank_of(difference, column, row));
+        }
     }
     Match match = match_of(best);
     for (const int step : {2, 1}) {

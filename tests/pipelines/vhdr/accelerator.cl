@@ -26,9 +26,12 @@ kernel void search(ulong accelerator, read_only image2d_t source, read_only imag
     copy_part(source, left, top, block_side, block_side, block);
     copy_part(reference, left + dx - reach_across - 1, top + dy - reach_down - 1, vicinity_width,
               vicinity_height, vicinity);
-    uint64_t best = best_in_column(block, vicinity, 0);
-    for (int column = 1; column < columns_tried; ++column)
-        best = min(best, best_in_column(block, vicinity, column));
+    uint64_t best = ~(uint64_t)0;
+    for (int column = 0; column < columns_tried; ++column)
+        for (int row = 0; row < rows_tried; ++row) {
+            const Match place = {4 * (column + 1), 4 * (row + 1), 0};
+            best = min(best, rank_of(difference_at(block, vicinity, place), column, row));
+        }
     Match match = match_of(best);
     for (int step = 2; step > 0; --step) {
         int sums[8];
