@@ -1,17 +1,12 @@
 #include "engines/merge/ghost_map.clh"
 
-kernel void ghosts_found(global const uint8_t* reference_luma, DevicePlane reference_luma_plane,
-                         global const uint8_t* reference_chroma, DevicePlane reference_chroma_plane,
-                         constant DeghostTables* tables, global const uint8_t* luma, DevicePlane luma_plane,
-                         global const uint8_t* chroma, DevicePlane chroma_plane, global uint8_t* luma_ghosts,
+kernel void ghosts_found(NV12_ARGUMENTS(const uint8_t, reference), constant DeghostTables* tables,
+                         NV12_ARGUMENTS(const uint8_t, frame), global uint8_t* luma_ghosts,
                          global uint8_t* chroma_ghosts, global uint8_t* comparable, DevicePlane map) {
-    const MatchedReference reference = {
-        {reference_luma, reference_luma_plane, reference_chroma, reference_chroma_plane},
-        tables,
-        single_precision};
-    const ConstNv12 frame = {luma, luma_plane, chroma, chroma_plane};
+    const MatchedReference matched = {NV12(reference), tables, single_precision};
+    const ConstNv12 seen = NV12(frame);
     const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, map};
-    find_ghosts(reference, frame, ghosts, comparable, get_global_id(0) * samples_at_once, get_global_id(1));
+    find_ghosts(matched, seen, ghosts, comparable, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
 // ko_qv_box_with_gain takes two passes here: columns of 2 * radius + 1 samples are summed up, then amplified
@@ -48,16 +43,11 @@ kernel void ghosts_limited(global uint8_t* ghosts, global const uint8_t* compara
                  get_global_id(1));
 }
 
-kernel void ghosts_replaced(global const uint8_t* reference_luma, DevicePlane reference_luma_plane,
-                            global const uint8_t* reference_chroma, DevicePlane reference_chroma_plane,
-                            constant DeghostTables* tables, global uint8_t* luma_ghosts,
-                            global uint8_t* chroma_ghosts, DevicePlane map, global uint8_t* luma,
-                            DevicePlane luma_plane, global uint8_t* chroma, DevicePlane chroma_plane) {
-    const MatchedReference reference = {
-        {reference_luma, reference_luma_plane, reference_chroma, reference_chroma_plane},
-        tables,
-        single_precision};
+kernel void ghosts_replaced(NV12_ARGUMENTS(const uint8_t, reference), constant DeghostTables* tables,
+                            global uint8_t* luma_ghosts, global uint8_t* chroma_ghosts, DevicePlane map,
+                            NV12_ARGUMENTS(uint8_t, frame)) {
+    const MatchedReference matched = {NV12(reference), tables, single_precision};
     const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, map};
-    const MutableNv12 frame = {luma, luma_plane, chroma, chroma_plane};
-    replace_ghosts(reference, ghosts, frame, get_global_id(0) * samples_at_once, get_global_id(1));
+    const MutableNv12 repaired = NV12(frame);
+    replace_ghosts(matched, ghosts, repaired, get_global_id(0) * samples_at_once, get_global_id(1));
 }
