@@ -9,32 +9,33 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint8_t, reference), constant Degh
     find_ghosts(matched, seen, ghosts, comparable, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
-// ko_qv_box_with_gain takes two passes here: columns of 2 * radius + 1 samples are summed up, then amplified
-// together with those beside them.
-kernel void add_columns(global const uint8_t* from, DevicePlane map, int radius, global uint16_t* to,
-                        DevicePlane columns) {
+// ko_qv_box_with_gain. A group sums up columns of 2 * radius + 1 samples, then each item those around its
+// own.
+kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int gain, int inverted,
+                    global uint8_t* to, DevicePlane same_map) {
+    enum { reach = 4, most_in_group = 64 };   // the largest radius; samples of a row, on every device
+    local uint16_t columns[most_in_group + 2 * reach];
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
-    uint16_t sums[samples_at_once] = {0};
-    const int count = min(samples_at_once, map.width - first);
-    for (int below = -radius; below <= radius; ++below) {
-        global const uint8_t* const row = from + place(map, first, clamp(y + below, 0, map.height - 1));
-        for (int i = 0; i < count; ++i) sums[i] += row[i];
+    const int in_group = get_local_size(0) * samples_at_once, own = get_local_id(0) * samples_at_once;
+    for (int i = own; i < in_group + 2 * reach; i += in_group) {
+        uint8_t row[samples_at_once];
+        uint16_t sums[samples_at_once] = {0};
+        const int count = min(samples_at_once, in_group + 2 * reach - i);
+        for (int below = -radius; below <= radius; ++below) {
+            load_bytes(from, map, first - own - reach + i, y + below, count, row);
+            for (int k = 0; k < count; ++k) sums[k] += row[k];
+        }
+        for (int k = 0; k < count; ++k) columns[i + k] = sums[k];
     }
-    store(sums, samples_at_once, to, columns, first, y);
-}
+    barrier(CLK_LOCAL_MEM_FENCE);
 
-kernel void amplify(global const uint16_t* from, DevicePlane columns, int radius, int gain, int inverted,
-                    global uint8_t* to, DevicePlane map) {
-    enum { reach = 4 };   // of the largest radius
-    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
-    uint16_t near[samples_at_once + 2 * reach], sums[samples_at_once] = {0};
-    load(from, columns, 1, first - reach, y, samples_at_once + 2 * reach, near);
-    for (int j = 0; j <= 2 * reach; ++j)
-        if (abs(j - reach) <= radius)
-            for (int i = 0; i < samples_at_once; ++i) sums[i] += near[i + j];
     const BoxArea area = box_area(radius);
-    const int count = min(samples_at_once, map.width - first);
-    for (int i = 0; i < count; ++i) to[place(map, first + i, y)] = amplified(sums[i], area, gain, inverted);
+    uint16_t sums[samples_at_once] = {0};
+    uint8_t results[samples_at_once];
+    for (int j = reach - radius; j <= reach + radius; ++j)
+        for (int i = 0; i < samples_at_once; ++i) sums[i] += columns[own + i + j];
+    for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(sums[i], area, gain, inverted);
+    store_bytes(results, samples_at_once, to, map, first, y);
 }
 
 kernel void ghosts_limited(global uint8_t* ghosts, global const uint8_t* comparable, DevicePlane map,

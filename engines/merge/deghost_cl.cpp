@@ -6,7 +6,6 @@
 DeghostCl::DeghostCl(ko_qv_opencl_handler& device)
     : device_(device),
       find_(device, "engines/merge/deghost", "ghosts_found"),
-      add_columns_(device, "engines/merge/deghost", "add_columns"),
       amplify_(device, "engines/merge/deghost", "amplify"),
       limit_(device, "engines/merge/deghost", "ghosts_limited"),
       replace_(device, "engines/merge/deghost", "ghosts_replaced") {}
@@ -15,7 +14,6 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
                     const DeviceNv12<uint8_t>& frame) {
     const ZelSize picture = frame.luma.size(), size{(picture.width + 1) / 2, (picture.height + 1) / 2};
     auto& [luma, chroma, comparable, scratch] = maps_.of_size(device_, size);
-    const DeviceImage<uint16_t>& columns = columns_.of_size(device_, size)[0];
     const DeviceMemory tables = DeviceMemory::copy_of(device_, &params.tables, sizeof params.tables);
     const std::vector<int> rows = seen_blocks(params.motion, picture);
     const DeviceMemory seen = DeviceMemory::copy_of(device_, rows.data(), rows.size() * sizeof rows[0]);
@@ -24,8 +22,7 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
     const DeghostSettings& settings = params.settings;
     const auto amplify = [&](const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
                              const DeviceImage<uint8_t>& to) {
-        add_columns_.run(size, from, radius, columns);
-        amplify_.run(size, columns, radius, gain, inverted ? 255 : 0, to);
+        amplify_.run(size, from, radius, gain, inverted ? 255 : 0, to);
     };
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);

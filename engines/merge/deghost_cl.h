@@ -12,7 +12,6 @@ class DeghostCl {
 
   private:
     ko_qv_opencl_handler& device_;
-    ko_qv_opencl_kernel find_, add_columns_, amplify_, limit_, replace_;
+    ko_qv_opencl_kernel find_, amplify_, limit_, replace_;
     KeptPictures<DeviceImage<uint8_t>, 4> maps_;   // with a sample for each block
-    KeptPictures<DeviceImage<uint16_t>, 1> columns_;
 };
