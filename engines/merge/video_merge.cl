@@ -1,40 +1,37 @@
 #include "engines/merge/video_merge.clh"
 
-kernel void warped(global const uint16_t* from, DevicePlane plane, int channels, int right, int below,
-                   global uint16_t* to, DevicePlane moved) {
-    warp(from, plane, channels, right, below, to, moved, get_global_id(0) * samples_at_once,
-         get_global_id(1));
+kernel void warped(global const uint16_t* from, DevicePlane plane, VideoShift shift, global uint16_t* to,
+                   DevicePlane moved) {
+    const ConstSamples source = {from, plane};
+    const MutableSamples destination = {to, moved};
+    warp(source, shift, destination, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
-kernel void ghosts_found(global const uint16_t* short_luma, DevicePlane short_luma_plane,
-                         global const uint16_t* short_chroma, DevicePlane short_chroma_plane,
-                         global const uint16_t* long_luma, DevicePlane long_luma_plane,
-                         global const uint16_t* long_chroma, DevicePlane long_chroma_plane,
+kernel void ghosts_found(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),
                          MergeLimits limits, global uint16_t* ghosts, DevicePlane map) {
-    const VideoExposure short_one = {short_luma, short_luma_plane, short_chroma, short_chroma_plane},
-                        long_one = {long_luma, long_luma_plane, long_chroma, long_chroma_plane};
-    find_ghosts(short_one, long_one, limits, ghosts, map, get_global_id(0) * samples_at_once,
-                get_global_id(1));
+    const VideoExposure dark = NV12(short_one), bright = NV12(long_one);
+    const MutableSamples found = {ghosts, map};
+    find_ghosts(dark, bright, limits, found, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
 kernel void ghosts_grown(global const uint16_t* ghosts, DevicePlane map, global uint16_t* grown,
                          DevicePlane same_map) {
-    grow(ghosts, grown, map, get_global_id(0) * samples_at_once, get_global_id(1));
+    const ConstSamples from = {ghosts, map};
+    const MutableSamples to = {grown, same_map};
+    grow(from, to, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 kernel void ghosts_softened(global const uint16_t* ghosts, DevicePlane map, global uint16_t* soft,
                             DevicePlane same_map) {
-    soften(ghosts, soft, map, get_global_id(0) * samples_at_once, get_global_id(1));
+    const ConstSamples from = {ghosts, map};
+    const MutableSamples to = {soft, same_map};
+    soften(from, to, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
-kernel void merged(global const uint16_t* short_luma, DevicePlane short_luma_plane,
-                   global const uint16_t* short_chroma, DevicePlane short_chroma_plane,
-                   global const uint16_t* long_luma, DevicePlane long_luma_plane,
-                   global const uint16_t* long_chroma, DevicePlane long_chroma_plane,
+kernel void merged(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),
                    global const uint16_t* ghosts, DevicePlane map, MergeLimits limits, global uint16_t* red,
                    DevicePlane red_plane, global uint16_t* green, DevicePlane green_plane,
                    global uint16_t* blue, DevicePlane blue_plane) {
-    const VideoExposure short_one = {short_luma, short_luma_plane, short_chroma, short_chroma_plane},
-                        long_one = {long_luma, long_luma_plane, long_chroma, long_chroma_plane};
-    show_merged(short_one, long_one, ghosts, map, limits, red, green, blue, red_plane,
-                get_global_id(0) * samples_at_once, get_global_id(1));
+    const AlignedPair pair = {NV12(short_one), NV12(long_one), {ghosts, map}, limits};
+    const MutableSamples colours[] = {{red, red_plane}, {green, green_plane}, {blue, blue_plane}};
+    show_merged(pair, colours, get_global_id(0) * samples_at_once, get_global_id(1));
 }

@@ -3,9 +3,9 @@
 #include "pipelines/vhdr/vhdr_target.h"
 
 namespace {
-VideoExposure exposure_of(Nv12<const uint16_t> frame) {
-    return {frame.luma.data, shape_of(frame.luma), frame.chroma.data, shape_of(frame.chroma)};
-}
+// Planes as the functions in .clh headers take them
+ConstSamples samples(Plane<const uint16_t> plane) { return {plane.data, shape_of(plane)}; }
+MutableSamples changeable(Plane<uint16_t> plane) { return {plane.data, shape_of(plane)}; }
 
 using Levels = std::array<Image<uint8_t>, coarsest_level + 1>;   // by their number
 
@@ -21,17 +21,15 @@ void build(Plane<const uint16_t> luma, float brightness, const Levels& levels) {
         const Plane<const uint8_t> whole = levels[i - 1];
         for_samples(half.size(), [&](int first, int y) {
             if (i == finest_level)
-                halve_frame(luma.data, shape_of(luma), brightness, half.data, shape_of(half), first, y);
+                halve_frame(samples(luma), brightness, half.data, shape_of(half), first, y);
             else
                 halve_level(whole.data, shape_of(whole), half.data, shape_of(half), first, y);
         });
     }
 }
 
-void warp_row(Plane<const uint16_t> plane, int channels, HalfPixels quarters, Plane<uint16_t> to, int row) {
-    for_row(to.width, row, [&](int first, int y) {
-        warp(plane.data, shape_of(plane), channels, quarters.x, quarters.y, to.data, shape_of(to), first, y);
-    });
+void warp_row(Plane<const uint16_t> from, VideoShift shift, Plane<uint16_t> to, int row) {
+    for_row(to.width, row, [&](int first, int y) { warp(samples(from), shift, changeable(to), first, y); });
 }
 
 class VhdrHost : public VhdrComposition {
@@ -55,35 +53,32 @@ class VhdrHost : public VhdrComposition {
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         const Nv12<const uint16_t>& from = frames_.short_one;
+        const VideoShift of_luma{2 * motion.x, 2 * motion.y, 1}, of_chroma{motion.x, motion.y, 2};
         parallel_for(blocks_.height, [&](int block_row) {
-            warp_row(from.luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row);
-            warp_row(from.luma, 1, {2 * motion.x, 2 * motion.y}, luma_, 2 * block_row + 1);
-            warp_row(from.chroma, 2, motion, chroma_, block_row);
+            warp_row(from.luma, of_luma, luma_, 2 * block_row);
+            warp_row(from.luma, of_luma, luma_, 2 * block_row + 1);
+            warp_row(from.chroma, of_chroma, chroma_, block_row);
             for_row(blocks_.width, block_row, [&](int first, int row) {
-                find_ghosts(short_one_, long_one_, limits, ghosts_->data, map_, first, row);
+                find_ghosts(pair_.short_one, pair_.long_one, limits, changeable(ghosts_), first, row);
             });
         });
         for_samples(blocks_,
-                    [&](int first, int row) { grow(ghosts_->data, grown_->data, map_, first, row); });
+                    [&](int first, int row) { grow(samples(ghosts_), changeable(grown_), first, row); });
         for_samples(blocks_,
-                    [&](int first, int row) { soften(grown_->data, ghosts_->data, map_, first, row); });
-        limits_ = limits;
+                    [&](int first, int row) { soften(samples(grown_), changeable(ghosts_), first, row); });
+        pair_.limits = limits;
     }
     void map_tones(const ToneCurves& curves) override {
-        const Plane<uint16_t>&luma = picture_.luma, &u = picture_.u, &v = picture_.v;
-        for_samples(blocks_, [&](int first, int row) {
-            merge_and_map_tones(short_one_, long_one_, ghosts_->data, map_, limits_, &curves, luma.data,
-                                shape_of(luma), u.data, shape_of(u), v.data, shape_of(v), first, row);
-        });
+        const MappedPicture to{changeable(picture_.luma), changeable(picture_.u), changeable(picture_.v)};
+        for_samples(blocks_,
+                    [&](int first, int row) { merge_and_map_tones(pair_, &curves, to, first, row); });
     }
 
     std::array<Plane<const uint16_t>, 3> merged() override {
         for (Image<uint16_t>& colour : merged_) colour = Image<uint16_t>(picture_.luma.size());
-        const Image<uint16_t>&red = merged_[0], &green = merged_[1], &blue = merged_[2];
-        for_samples(blocks_, [&](int first, int row) {
-            show_merged(short_one_, long_one_, ghosts_->data, map_, limits_, red->data, green->data,
-                        blue->data, shape_of<uint16_t>(red), first, row);
-        });
+        const auto& [red, green, blue] = merged_;
+        const MutableSamples colours[] = {changeable(red), changeable(green), changeable(blue)};
+        for_samples(blocks_, [&](int first, int row) { show_merged(pair_, colours, first, row); });
         return {red, green, blue};
     }
 
@@ -95,10 +90,10 @@ class VhdrHost : public VhdrComposition {
                  long_levels_ = levels_of(picture_.luma.size());
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
     const Image<uint16_t> ghosts_{blocks_}, grown_{blocks_};
-    const VideoExposure short_one_ = exposure_of({luma_, chroma_}),   // as warped
-        long_one_ = exposure_of(frames_.long_one);
-    const DevicePlane map_ = shape_of<uint16_t>(ghosts_);   // of the ghosts
-    MergeLimits limits_;
+    AlignedPair pair_{{samples(luma_), samples(chroma_)},
+                      {samples(frames_.long_one.luma), samples(frames_.long_one.chroma)},
+                      samples(ghosts_),
+                      {}};
     std::array<Image<uint16_t>, 3> merged_;
 };
 }

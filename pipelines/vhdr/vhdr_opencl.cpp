@@ -77,8 +77,8 @@ class VhdrOpencl : public VhdrComposition {
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         seen_levels_.clear();
         const auto& [luma, chroma] = shop_.moved;
-        shop_.warped.run(luma.size(), short_one_.luma, 1, 2 * motion.x, 2 * motion.y, luma);
-        shop_.warped.run(chroma.size(), short_one_.chroma, 2, motion.x, motion.y, chroma);
+        shop_.warped.run(luma.size(), short_one_.luma, VideoShift{2 * motion.x, 2 * motion.y, 1}, luma);
+        shop_.warped.run(chroma.size(), short_one_.chroma, VideoShift{motion.x, motion.y, 2}, chroma);
         shop_.ghosts_found.run(shop_.blocks, shop_.moved, long_one_, limits, shop_.ghosts);
         shop_.ghosts_grown.run(shop_.blocks, shop_.ghosts, shop_.grown);
         shop_.ghosts_softened.run(shop_.blocks, shop_.grown, shop_.ghosts);

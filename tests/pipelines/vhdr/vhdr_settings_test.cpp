@@ -36,7 +36,7 @@ TEST(VhdrSettings, DefaultTonesOfGrey) {
         uint16_t colours[2][3][pixels_at_once], y[4], u, v;
         for (auto& row : colours)
             for (auto& colour : row) std::fill(std::begin(colour), std::end(colour), grey);
-        map_tones(colours, &curves, y, plane, &u, colour, &v, colour, 0, 0);
+        map_tones(colours, &curves, {{y, plane}, {&u, colour}, {&v, colour}}, 0, 0);
         for (const uint16_t sample : y) EXPECT_EQ(sample, luma) << grey;
         EXPECT_EQ(u, 1024) << grey;
         EXPECT_EQ(v, 1024) << grey;
