@@ -1,5 +1,5 @@
-// Runs on the processor what OpenCL devices run as kernels: functions in .clh headers, each call of which
-// computes `samples_at_once` samples of a row.
+// Runs on the processor what OpenCL devices run as kernels: the functions in .clh headers that
+// core/blocks.clh tells about.
 #pragma once
 #include "core/opencl/host_and_device.clh"
 #include "core/vector_code.h"

@@ -2,10 +2,10 @@
 
 // The small planes lie below each other in one, Y above U above V.
 
-// A row of one or two channels at 1 / factor of the size. Four numbers make a sample of each.
+// Samples at 1 / factor of the size, from one or two channels, which go into the first planes of `small`
 static inline void reduce(global const uint8_t* from, DevicePlane source, int factor, int channels,
-                          global float* to, DevicePlane small, int height) {
-    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
+                          global float* to, DevicePlane small) {
+    const int first = get_global_id(0) * samples_at_once, y = get_global_id(1), height = small.height / 3;
     const int width = small.width - 2 * chroma_radius;
     if (first >= width) return;
     const int taps = 4 * factor, before = 2 * factor - (factor + 1) / 2;
@@ -40,12 +40,11 @@ static inline void reduce(global const uint8_t* from, DevicePlane source, int fa
     }
 }
 kernel void reduce_luma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane small) {
-    reduce(from, source, 4, 1, to, small, small.height / 3);
+    reduce(from, source, 4, 1, to, small);
 }
 kernel void reduce_chroma(global const uint8_t* from, DevicePlane source, global float* to,
                           DevicePlane small) {
-    const int height = small.height / 3;
-    reduce(from, source, 2, 2, to + height * small.stride, small, height);
+    reduce(from, source, 2, 2, to + small.height / 3 * small.stride, small);   // below luma
 }
 
 kernel void smooth(global const float* planes, DevicePlane small, global const float* variance,
@@ -69,7 +68,8 @@ kernel void smooth(global const float* planes, DevicePlane small, global const f
     }
 }
 
-// A row of interleaved colour out of U above V, at half the size. Each of their samples makes two pairs.
+// A row of interleaved colour at its full size, from planes of U and V, which lie below each other and have
+// half of that. So each of their samples makes two pairs.
 kernel void enlarge(global const float* planes, DevicePlane small, global uint8_t* to,
                     DevicePlane destination) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);

@@ -21,8 +21,8 @@ kernel void block_luma(global const uint8_t* from, DevicePlane source, global fl
     }
 }
 
-// The weights of a row's samples. Between the centres of two blocks, half a block of samples at a time is on
-// the way.
+// The weights of a row's samples, interpolated between the centres of blocks. As many as are `together` lie
+// between the same centres.
 static inline void find_weights(global const uint8_t* map, DevicePlane blocks, int first, int y, int channels,
                                 int16_t* weights) {
     const int per_block = blend_block / channels, row = y + per_block / 2;

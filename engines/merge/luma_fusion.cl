@@ -16,7 +16,8 @@ kernel void reduce(global const uint8_t* from, DevicePlane larger, global uint8_
     store_bytes(across, samples_at_once, to, smaller, first, y);
 }
 
-// What lies below `columns_at_once` samples, times 4: nothing, if there is no such level.
+// `columns_at_once` samples of the next smaller level at this one's size, times 4. Below the smallest one are
+// zeros.
 static inline void expand(global const uint8_t* from, DevicePlane smaller, int first, int y, int16_t* to) {
     if (!smaller.width) {
         for (int i = 0; i < columns_at_once; ++i) to[i] = 0;
@@ -31,7 +32,8 @@ static inline void expand(global const uint8_t* from, DevicePlane smaller, int f
     expand_across(down, columns_at_once, to);
 }
 
-// One level. Work items have two columns for each sample of the level below.
+// One level of the pyramids. A work item makes twice `samples_at_once` samples, since two of a row lie upon
+// one of the next smaller level.
 kernel void fuse(global const uint8_t* dark, DevicePlane dark_level, global const uint8_t* middle,
                  DevicePlane middle_level, global const uint8_t* bright, DevicePlane bright_level,
                  global const uint8_t* below_dark, global const uint8_t* below_middle,
