@@ -115,6 +115,34 @@ TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
             }
 }
 
+// What is behind somebody in the dark exposure is white in the reference: nobody knows its colour. It must
+// not be theirs.
+TEST_P(EveryHdr, SomebodyGreyLeavesNoColourInACloud) {
+    const Surfaces surfaces(5);
+    const auto taken = [&](bool moving) {
+        Burst burst(width, height, 3);
+        for (int i = 0; i < 3; ++i) {
+            const double middle = moving ? 120 + 200 * i : 320;
+            const auto light = [&](double x, double y) -> Rgb {
+                if (y > height / 2) return surfaces(x, y) * 0.5f;
+                if (std::hypot(x - middle, y - 120) < 90) return {0.4f, 0.36f, 0.28f};
+                return Rgb{0.96f, 0.98f, 1} * static_cast<float>(0.9 + y / height);
+            };
+            render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); }, {}, burst.frames[i]);
+        }
+        scale_postviews(burst);
+        return burst;
+    };
+    const Burst burst = taken(true), still = taken(false);
+    ASSERT_EQ(compose(burst), 0);
+    ASSERT_EQ(compose(still), 0);
+    double difference = 0;
+    for (int y = height + 20; y < height + 100; ++y)
+        for (int x = 40; x < 200; ++x)
+            difference += std::abs(luma_at(*burst.out, x, y) - luma_at(*still.out, x, y));
+    EXPECT_LT(difference / 80 / 160, 2.3);
+}
+
 TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     for (const double dark : {28, 120}) {   // found, but beyond what is warped; and not found
         const Burst far = shifted_bracket(dark, 3);
