@@ -40,52 +40,51 @@ DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_thr
     top_ramp_length = darker ? 5 : 0;
 }
 
+using RgbHistograms = std::array<Histogram, 3>;
+
 // Sums of what count(first, row, histograms) finds in all blocks of a picture
-template <class Count> static std::array<Histogram, 3> count_blocks(Frame picture, const Count& count) {
+template <int kinds, class Count>
+static std::array<RgbHistograms, kinds> count_blocks(Frame picture, const Count& count) {
     constexpr int band = 16;
     const ZelSize size = size_in_blocks(picture);
-    std::vector<std::array<Histogram, 3>> parts((size.height + band - 1) / band);
+    std::vector<std::array<RgbHistograms, kinds>> parts((size.height + band - 1) / band);
     parallel_for_bands(size.height, band, [&](int begin, int end) {
         for (int y = begin; y < end; ++y)
             for_row(size.width, y, [&](int first, int row) { count(first, row, parts[begin / band]); });
     });
-    std::array<Histogram, 3> sums{};
+    std::array<RgbHistograms, kinds> sums{};
     for (const auto& part : parts)
-        for (int c = 0; c < 3; ++c)
-            for (int level = 0; level < 256; ++level) sums[c][level] += part[c][level];
+        for (int kind = 0; kind < kinds; ++kind)
+            for (int c = 0; c < 3; ++c)
+                for (int level = 0; level < 256; ++level) sums[kind][c][level] += part[kind][c][level];
     return sums;
 }
 
+static RgbDistributions distributions(const RgbHistograms& histograms) {
+    return {ko_qv_histogram_cdf(histograms[0], 28), ko_qv_histogram_cdf(histograms[1], 28),
+            ko_qv_histogram_cdf(histograms[2], 28)};
+}
+
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Frame picture) {
-    const std::array<Histogram, 3> histograms = count_blocks(picture, [&](int first, int row, auto& counts) {
+    const auto [histograms] = count_blocks<1>(picture, [&](int first, int row, auto& counts) {
         uint8_t rgb[3][4][samples_at_once];
         load_rgb(const_nv12(picture), single_precision, first, row, rgb);
         const int count = min(samples_at_once, size_in_blocks(picture).width - first);
         for (int channel = 0; channel < 3; ++channel)
             for (int pixel = 0; pixel < 4; ++pixel)
-                for (int i = 0; i < count; ++i) ++counts[channel][rgb[channel][pixel][i]];
+                for (int i = 0; i < count; ++i) ++counts[0][channel][rgb[channel][pixel][i]];
     });
-    return {ko_qv_histogram_cdf(histograms[0], 28), ko_qv_histogram_cdf(histograms[1], 28),
-            ko_qv_histogram_cdf(histograms[2], 28)};
+    return distributions(histograms);
 }
 
-std::optional<Colour> colour_of_white(Frame reference, Frame frame) {
-    const ZelSize size = size_in_blocks(reference);
-    const std::array<Histogram, 3> histograms =
-        count_blocks(reference, [&](int first, int row, auto& counts) {
-            uint8_t white[3][4][samples_at_once], seen[3][4][samples_at_once];
-            load_rgb(const_nv12(reference), single_precision, first, row, white);
-            load_rgb(const_nv12(frame), single_precision, first, row, seen);
-            const int blocks = min(samples_at_once, size.width - first);
-            for (int pixel = 0; pixel < 4; ++pixel)
-                for (int i = 0; i < blocks; ++i) {
-                    const auto level = [&](int c) { return white[c][pixel][i]; };
-                    if (std::min({level(0), level(1), level(2)}) < 250) continue;
-                    for (int c = 0; c < 3; ++c) ++counts[c][seen[c][pixel][i]];
-                }
-        });
-    const int64_t count = std::accumulate(histograms[0].begin(), histograms[0].end(), int64_t{0});
-    if (count * 100 < int64_t{4} * size.width * size.height) return {};
+static int64_t count_of(const RgbHistograms& histograms) {
+    return std::accumulate(histograms[0].begin(), histograms[0].end(), int64_t{0});
+}
+
+// The medians, if at least so many pixels were counted
+static std::optional<Colour> median_colour(const RgbHistograms& histograms, int64_t least) {
+    const int64_t count = count_of(histograms);
+    if (count < least) return {};
     Colour medians;
     for (int c = 0; c < 3; ++c) {
         int level = 0;
@@ -93,6 +92,43 @@ std::optional<Colour> colour_of_white(Frame reference, Frame frame) {
         medians[c] = level;
     }
     return medians;
+}
+
+std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostTables& first_match) {
+    constexpr int white = 250, most = 32;   // levels; where somebody moved, the first match is up to 15 off
+    const ZelSize size = size_in_blocks(reference);
+    const auto count = [&](int first, int row, auto& counts) {
+        uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once], matched[4][samples_at_once],
+            moved[4][samples_at_once] = {};
+        load_rgb(const_nv12(reference), single_precision, first, row, shown);
+        load_rgb(const_nv12(frame), single_precision, first, row, seen);
+        for (int c = 0; c < 3; ++c) {
+            look_up(first_match.match[c], shown[c][0], matched[0], 4 * samples_at_once);
+            for (int pixel = 0; pixel < 4; ++pixel)
+                for (int i = 0; i < samples_at_once; ++i) {
+                    const int16_t more = seen[c][pixel][i] - matched[pixel][i];
+                    moved[pixel][i] |= (more < -most) | ((more > most) & (shown[c][pixel][i] < white));
+                }
+        }
+        auto& [of_reference, of_frame, of_white] = counts;
+        const int blocks = min(samples_at_once, size.width - first);
+        for (int pixel = 0; pixel < 4; ++pixel)
+            for (int i = 0; i < blocks; ++i) {
+                if (moved[pixel][i]) continue;
+                const auto level = [&](int c) { return shown[c][pixel][i]; };
+                const bool is_white = std::min({level(0), level(1), level(2)}) >= white;
+                for (int c = 0; c < 3; ++c) {
+                    ++of_reference[c][level(c)];
+                    ++of_frame[c][seen[c][pixel][i]];
+                    if (is_white) ++of_white[c][seen[c][pixel][i]];
+                }
+            }
+    };
+    const auto [of_reference, of_frame, of_white] = count_blocks<3>(reference, count);
+    const int64_t pixels = int64_t{4} * size.width * size.height;
+    if (count_of(of_reference) < pixels / 4) return {};
+    return SceneAtRest{distributions(of_reference), distributions(of_frame),
+                       median_colour(of_white, pixels / 100)};
 }
 
 int DeghostSettings::Thresholds::slope() const { return static_cast<int>(255.0f / (high - low) * 128); }

@@ -30,9 +30,17 @@ struct DeghostSettings {
 using RgbDistributions = std::array<Distribution, 3>;
 RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture);
 
-// What a darker frame shows where the reference is white in all channels. None where that is hardly anywhere.
 using Colour = std::array<uint8_t, 3>;
-std::optional<Colour> colour_of_white(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame);
+
+// What the reference and a darker frame show where nothing moved. Somebody who covers a cloud in one of them
+// would make all levels match too dark. Where that is, a first match tells, which counts everything.
+struct SceneAtRest {
+    RgbDistributions reference, frame;
+    std::optional<Colour> white;   // what the frame shows where the reference is white in all channels
+};
+// None where hardly anything rests.
+std::optional<SceneAtRest> scene_at_rest(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame,
+                                         const DeghostTables& first_match);
 
 struct DeghostParams {
     DeghostParams() = default;   // to be filled from tables

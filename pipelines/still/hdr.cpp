@@ -39,10 +39,11 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
     parallel_for(2, [&](int i) {
         const Nv12Image aligned(size);
         ko_qv_warp_host(postviews[2 * i], at_scale(motions[i].motion, x, y), aligned);
-        std::optional<Colour> white;
-        if (i == 0) white = colour_of_white(postviews[1], aligned);
-        params[i] = {settings[i], of_reference, ko_qv_calc_deghost_rgb_cdf(aligned), white,
-                     motions[i].motion};
+        const Motion& motion = motions[i].motion;
+        params[i] = {settings[i], of_reference, ko_qv_calc_deghost_rgb_cdf(aligned), {}, motion};
+        if (i == 1) return;   // A bright exposure gains nothing from what follows.
+        if (const auto scene = scene_at_rest(postviews[1], aligned, params[i].tables))
+            params[i] = {settings[i], scene->reference, scene->frame, scene->white, motion};
     });
     return params;
 }
