@@ -130,11 +130,13 @@ void denoise_chroma(Nv12<const uint8_t> src, Plane<const float> variance,
     const ZelSize size{(src.luma.width + 3) / 4, (src.luma.height + 3) / 4};
     const ZelSize with_margins{size.width + 2 * radius, size.height};
     const Planes in{Image<float>(with_margins), Image<float>(with_margins), Image<float>(with_margins)};
-    parallel_for(size.height, [&](int y) {
+    parallel_for_bands(size.height, 8, [&](int begin, int end) {
         const Image<float> padded({src.luma.width + 2 * shrink_margin, 1});
-        shrink_row<4, 1>(src.luma, y, size.width, padded->data, {in.y->row(y) + radius});
-        shrink_row<2, 2>(src.chroma, y, size.width, padded->data,
-                         {in.u->row(y) + radius, in.v->row(y) + radius});
+        for (int y = begin; y < end; ++y) {
+            shrink_row<4, 1>(src.luma, y, size.width, padded->data, {in.y->row(y) + radius});
+            shrink_row<2, 2>(src.chroma, y, size.width, padded->data,
+                             {in.u->row(y) + radius, in.v->row(y) + radius});
+        }
     });
     const ZelSize smoothed{size.width + 2 * enlarge_margin, size.height};
     const Image<float> u(smoothed), v(smoothed);

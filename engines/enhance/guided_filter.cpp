@@ -8,6 +8,8 @@
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 
+static constexpr int band = 16;   // of rows that share scratch memory
+
 // `rows` is memory for what lies within the radius, as for box_sums.
 VECTOR_CODE static void mean_row(Plane<const uint16_t> plane, int y, int radius, Plane<int> rows,
                                  uint16_t* to) {
@@ -19,9 +21,9 @@ VECTOR_CODE static void mean_row(Plane<const uint16_t> plane, int y, int radius,
 
 static void mean(Grid<uint16_t>& grid, int radius) {
     Image<uint16_t> result(grid.samples->size());
-    parallel_for(result->height, [&](int y) {
+    parallel_for_bands(result->height, band, [&](int begin, int end) {
         const Image<int> rows({result->width + 2 * radius, 2});
-        mean_row(grid.plane(), y, radius, rows, result->row(y));
+        for (int y = begin; y < end; ++y) mean_row(grid.plane(), y, radius, rows, result->row(y));
     });
     grid.samples = std::move(result);
 }
@@ -47,9 +49,9 @@ Lines::Lines(const Grid<uint8_t>& guide, int radius, int epsilon, bool mean_coef
     : a(guide.samples->size(), 0), b(guide.samples->size(), 0) {
     a.margin = b.margin = guide.margin;
     const int half_epsilon = std::clamp(epsilon, 0, 65535) / 2;
-    parallel_for(guide.samples->height, [&](int y) {
+    parallel_for_bands(guide.samples->height, band, [&](int begin, int end) {
         const Image<int> rows({guide.samples->width + 2 * radius, 3});
-        find_lines(guide.plane(), y, radius, half_epsilon, rows, *this);
+        for (int y = begin; y < end; ++y) find_lines(guide.plane(), y, radius, half_epsilon, rows, *this);
     });
     if (!mean_coefficients) return;
     mean(a, radius);
@@ -174,7 +176,7 @@ void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Pla
     require(columns > 0 && src.height > 1, "The plane is too small for the guided filter.");
     require(block == 4 || block == 8, "The guided filter knows blocks of 4 and 8 samples.");
     const auto find_lines = block == 8 ? find_fixed_lines<2> : find_fixed_lines<1>;
-    parallel_for_bands((src.height + 1) / 2, 16, [&](int begin, int end) {
+    parallel_for_bands((src.height + 1) / 2, band, [&](int begin, int end) {
         const Image<int> sums({columns + 2, 2});
         const Image<uint16_t> lines({columns + 1, 4});
         FixedLines here{lines->row(0), lines->row(1)}, next{lines->row(2), lines->row(3)};

@@ -92,9 +92,10 @@ Grid<uint16_t> fine_detail_gain(const Grid<int16_t>& detail, const ko_qv_sce_set
     const uint32_t factor = static_cast<uint16_t>(settings.de_max_gain / settings.de_thr_high * 16384);
     Grid<uint16_t> gains(detail.samples->size(), 0);
     gains.margin = detail.margin;
-    parallel_for(detail.samples->height, [&](int y) {
+    parallel_for_bands(detail.samples->height, 16, [&](int begin, int end) {
         const Image<int> rows({detail.samples->width + 2 * fine_radius, 3});
-        fine_gain_row(detail.plane(), y, most_variance, factor, rows, gains.samples->row(y));
+        for (int y = begin; y < end; ++y)
+            fine_gain_row(detail.plane(), y, most_variance, factor, rows, gains.samples->row(y));
     });
     return gains;
 }

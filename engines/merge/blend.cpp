@@ -197,9 +197,10 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     std::vector<Blocks> blocks;
     for (const Frame& frame : frames) {
         blocks.emplace_back(variance.size());
-        parallel_for(variance.height, [&](int row) {
+        parallel_for_bands(variance.height, 4, [&](int begin, int end) {
             const Image<uint16_t> columns({frame.luma.width + 2 * margin, 1});
-            find_block_luma(frame.luma, row, columns->data + margin, blocks.back());
+            for (int row = begin; row < end; ++row)
+                find_block_luma(frame.luma, row, columns->data + margin, blocks.back());
         });
     }
     const std::vector<BlockMap> weights =
@@ -208,15 +209,18 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, int channels,
                                 Plane<uint8_t> to) {
         const int rows_per_block = blend_block / channels;
-        parallel_for(to.height, [&](int y) {
-            const int row = y + rows_per_block / 2, below = row / rows_per_block;
-            std::vector<Row> others;
-            for (size_t i = 0; i < weights.size(); ++i)
-                others.push_back({(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
-                                  weights[i]->nearest_row(below)});
-            const BaseRow base{(frames[0].*plane).row(y), 256 * weight_one(frames.size()),
-                               part_of_way(row % rows_per_block, rows_per_block), channels};
-            blend_row(base, others, BlendScratch(to.width, variance.width), to.row(y));
+        parallel_for_bands(to.height, 16, [&](int begin, int end) {
+            const BlendScratch scratch(to.width, variance.width);
+            std::vector<Row> others(weights.size());
+            for (int y = begin; y < end; ++y) {
+                const int row = y + rows_per_block / 2, below = row / rows_per_block;
+                for (size_t i = 0; i < weights.size(); ++i)
+                    others[i] = {(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
+                                 weights[i]->nearest_row(below)};
+                const BaseRow base{(frames[0].*plane).row(y), 256 * weight_one(frames.size()),
+                                   part_of_way(row % rows_per_block, rows_per_block), channels};
+                blend_row(base, others, scratch, to.row(y));
+            }
         });
     };
     blend_rows(&Nv12<const uint8_t>::luma, 1, out.luma);

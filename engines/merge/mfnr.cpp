@@ -92,11 +92,13 @@ Blocks compared(std::span<const Frame> frames, const MfnrSettings& s) {
 template <class Value, class Result> Image<uint16_t> box_filtered(Plane<const uint16_t> from, int radius,
                                                                   const Value& value, const Result& result) {
     Image<uint16_t> to(from.size());
-    parallel_for(from.height, [&](int y) {
+    parallel_for_bands(from.height, 16, [&](int begin, int end) {
         const Image<int> rows({from.width + 2 * radius, 2});
         int* const sums = rows->row(1);
-        box_sums(from, y, radius, rows->row(0), sums, value);
-        std::transform(sums, sums + from.width, to->row(y), result);
+        for (int y = begin; y < end; ++y) {
+            box_sums(from, y, radius, rows->row(0), sums, value);
+            std::transform(sums, sums + from.width, to->row(y), result);
+        }
     });
     return to;
 }
