@@ -187,14 +187,16 @@ void ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s, Nv12<uint8
     std::vector<Grid<uint16_t>> weights;
     for (const Image<uint16_t>& plane : blocks.weights) weights.push_back(grid_of(plane));
 
-    const Nv12Image average(out.luma.size());
-    parallel_for(out.luma.height, [&](int y) {
-        average_row<1>(frames, &Frame::luma, weights, s.are_warped, y, average.luma);
-        if (y < out.chroma.height)
-            average_row<2>(frames, &Frame::chroma, weights, s.are_warped, y, average.chroma);
-    });
-    ko_qv_log_ko_frame("Mfnr", {average});
-    smooth(epsilons, blend_block, average.luma, out.luma);
-    filter_colours(average, out, [&](auto from, auto to) { smooth(epsilons, blend_block / 2, from, to); });
+    {
+        const Image<uint8_t> luma(out.luma.size());
+        parallel_for(luma->height, [&](int y) {
+            average_row<1>(frames, &Frame::luma, weights, s.are_warped, y, luma);
+            if (y < out.chroma.height)
+                average_row<2>(frames, &Frame::chroma, weights, s.are_warped, y, out.chroma);
+        });
+        ko_qv_log_ko_frame("Mfnr", {Frame{luma, out.chroma}});
+        smooth(epsilons, blend_block, luma, out.luma);
+    }
+    filter_colours(out, out, [&](auto from, auto to) { smooth(epsilons, blend_block / 2, from, to); });
     ko_qv_log_ko_frame("Sfnr", {out});
 }

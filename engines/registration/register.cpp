@@ -6,19 +6,21 @@
 
 std::vector<GlobalMotion> put_onto_first(std::vector<Frame>& burst, std::vector<Nv12Image>& warped) {
     const int count = static_cast<int>(burst.size()) - 1;
-    for (int i = 0; i < count; ++i) warped.emplace_back(burst[0].luma.size());
-    const Pyramid reference = [&] {
-        const StepTimer step("Multires");
-        return reference_pyramid(burst[0].luma);
-    }();
     std::vector<GlobalMotion> motions(count);
     {
+        const Pyramid reference = [&] {
+            const StepTimer step("Multires");
+            return reference_pyramid(burst[0].luma);
+        }();
         const StepTimer step("AlignEst", 1);
         parallel_for(count, [&](int i) { motions[i] = ko_qv_global_me(reference, burst[i + 1].luma); });
     }
     const StepTimer step("Warping", 2);
+    warped.resize(count);
     parallel_for(count, [&](int i) {
-        if (!motions[i].is_lost) ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
+        if (motions[i].is_lost) return;
+        warped[i] = Nv12Image(burst[0].luma.size());
+        ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
     });
     burst.resize(1);
     for (int i = 0; i < count; ++i)

@@ -9,10 +9,7 @@
 #include "platform/parallel.h"
 
 HdrCpu::HdrCpu(const Bracket& frames, Nv12<uint8_t> picture, Arithmetic arithmetic)
-    : frames_(frames),
-      picture_(picture),
-      aligned_{Nv12Image(picture.luma.size()), Nv12Image(picture.luma.size())},
-      arithmetic_(arithmetic) {}
+    : frames_(frames), picture_(picture), arithmetic_(arithmetic) {}
 
 std::array<Histogram, 3> luma_histograms(const Bracket& pictures) {
     std::array<Histogram, 3> histograms;
@@ -39,6 +36,7 @@ std::array<GlobalMotion, 2> HdrCpu::align(const std::array<Histogram, 3>& histog
     const std::array<GlobalMotion, 2> motions = fit_bracket(frames_, histograms);
     const StepTimer step("Warping", 3);
     parallel_for(2, [&](int i) {
+        aligned_[i] = Nv12Image(picture_.luma.size());
         if (motions[i].is_lost)
             copy(frames_[1], aligned_[i]);
         else

@@ -23,7 +23,7 @@ class HdrCpu : public HdrComposition {
   protected:
     const Bracket frames_;
     const Nv12<uint8_t> picture_;
-    const std::array<Nv12Image, 2> aligned_;   // the dark and the bright exposure
+    std::array<Nv12Image, 2> aligned_;   // the dark and the bright exposure; none before `align` warps them
 
   private:
     const Arithmetic arithmetic_;

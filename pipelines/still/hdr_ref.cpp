@@ -40,6 +40,7 @@ std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& 
     parallel_for(2, [&](int i) {
         auto& [motion, is_lost] = motions[i];
         is_lost = is_lost || !ko_qv_warp_calc_coordinates(grids_[i], size, motion, mode);
+        aligned_[i] = Nv12Image(size);
         if (is_lost)
             copy(frames_[1], aligned_[i]);
         else

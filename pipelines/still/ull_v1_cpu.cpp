@@ -12,7 +12,10 @@ class UllV1Cpu : public UllV1Composition {
 
     std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
     std::vector<Frame> burst() override { return burst_; }
-    void blend(const MfnrSettings& settings) override { ko_qv_mfnr(burst_, settings, picture_); }
+    void blend(const MfnrSettings& settings) override {
+        ko_qv_mfnr(burst_, settings, picture_);
+        burst_.clear(), aligned_.clear();   // What follows takes their memory.
+    }
     void enhance(const ko_qv_sce_settings& settings) override {
         const StepTimer step("SCE");
         ko_qv_sce(settings, picture_);

@@ -7,21 +7,22 @@ class UllV2Cpu : public UllV2Composition {
     UllV2Cpu(std::span<const Frame> frames, Nv12<uint8_t> picture)
         : burst_(frames.begin(), frames.end()),
           picture_(picture),
-          blended_(picture.luma.size()),
           variance_(blocks_of(picture.luma.size())) {}
 
     std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
     void blend(const BlendSettings& settings) override {
-        ::blend(burst_, settings, blended_, variance_);
-        latest_ = blended_;
+        blended_ = Image<uint8_t>(picture_.luma.size());
+        latest_ = {blended_, picture_.chroma};
+        ::blend(burst_, settings, {blended_, picture_.chroma}, variance_);
+        burst_.clear(), aligned_.clear();   // What follows takes their memory.
     }
     void denoise_luma(const DenoiseLumaSettings& settings) override {
-        ::denoise_luma(blended_.luma, variance_, settings, picture_.luma);
-        latest_ = {picture_.luma, blended_.chroma};
+        ::denoise_luma(blended_, variance_, settings, picture_.luma);
+        latest_ = picture_;
+        blended_ = {};
     }
     void denoise_chroma(const DenoiseChromaSettings& settings) override {
-        ::denoise_chroma(latest_, variance_, settings, picture_.chroma);
-        latest_ = picture_;
+        ::denoise_chroma(picture_, variance_, settings, picture_.chroma);
     }
 
     std::vector<Frame> burst() override { return burst_; }
@@ -31,7 +32,7 @@ class UllV2Cpu : public UllV2Composition {
     std::vector<Frame> burst_;
     const Nv12<uint8_t> picture_;
     std::vector<Nv12Image> aligned_;
-    const Nv12Image blended_;
+    Image<uint8_t> blended_;        // luma; the colours are blended in the picture
     const Image<float> variance_;   // of the noise that is left in each block
     Frame latest_{};
 };
