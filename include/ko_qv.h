@@ -11,8 +11,8 @@
  * Pointers are null only where it says so. What a host passes stays its own: frames, tuning and
  * configurations are read during the call alone, the three interfaces given to ko_qv_init until ko_qv_uninit.
  *
- * The library keeps memory from one picture for the next, in pieces of 2 MB: after several pictures of 13
- * megapixels it holds up to 13 bytes a pixel more than after the first, with small pictures up to 40.
+ * The library keeps memory from one picture for the next: after several pictures of 13 megapixels, made of
+ * three frames each, it holds up to 13 bytes a pixel, after small ones up to 26.
  *
  * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
  * time, several handles by several threads. Whatever an uninit function returns, the handle is gone. */

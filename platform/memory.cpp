@@ -11,46 +11,108 @@ void free_aligned(void* block) { free(block); }
 #include <sys/mman.h>
 #include <tbb/scalable_allocator.h>
 
+#include <iterator>
+#include <map>
+#include <mutex>
 #include <new>
 
-// The system hands out memory page by page, and first pictures would spend half their time on that: the pool
-// takes large pages, and cuts blocks of all sizes from them.
+namespace {
+// The system hands out memory page by page, and first pictures would spend half their time on that.
 constexpr size_t large_page = 2 << 20;
+constexpr size_t least_plane = 128 << 10;
 
-static void* fetch(intptr_t, size_t& bytes) {
+// Blocks of planes, side by side in large pages. What one leaves makes room for the next, whatever its size:
+// so pictures touch little more memory than they need at a time.
+class Planes {
+  public:
+    void* allocate(size_t bytes, size_t alignment);   // throws where there is no memory
+    bool free(void* block);                           // false if it isn't one of these
+
+  private:
+    struct Piece {
+        size_t bytes;
+        bool is_free;
+    };
+    using Pieces = std::map<char*, Piece>;   // by address
+
+    Pieces::iterator fetch(size_t bytes);
+    void join(Pieces::iterator first, Pieces::iterator second);
+
+    std::mutex mutex_;
+    Pieces pieces_;
+};
+
+Planes::Pieces::iterator Planes::fetch(size_t bytes) {
     bytes = (bytes + large_page - 1) / large_page * large_page;
     void* const found =
         mmap(nullptr, bytes + large_page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (found == MAP_FAILED) return nullptr;
-    // The first whole large page in there; what lies around them goes back.
-    char* const start = static_cast<char*>(found);
-    const size_t before = -reinterpret_cast<uintptr_t>(start) % large_page;
-    if (before) munmap(start, before);
-    munmap(start + before + bytes, large_page - before);
-    madvise(start + before, bytes, MADV_HUGEPAGE);
-    return start + before;
+    if (found == MAP_FAILED) throw std::bad_alloc();
+    // The last whole large pages in there, which often end where those fetched before begin; the rest goes
+    // back.
+    char* const all = static_cast<char*>(found);
+    const size_t before = large_page - reinterpret_cast<uintptr_t>(all) % large_page;
+    munmap(all, before);
+    if (before < large_page) munmap(all + before + bytes, large_page - before);
+    madvise(all + before, bytes, MADV_HUGEPAGE);
+    return pieces_.emplace(all + before, Piece{bytes, true}).first;
 }
-static int give_back(intptr_t, void* memory, size_t bytes) { return munmap(memory, bytes); }
 
-// Throws where there is no memory for it. Then the next call tries again.
-static rml::MemoryPool* pool() {
-    static rml::MemoryPool* const pool = [] {
-        rml::MemoryPool* made = nullptr;
-        const rml::MemPoolPolicy policy(fetch, give_back, large_page);
-        if (rml::pool_create_v1(0, &policy, &made) != rml::POOL_OK) throw std::bad_alloc();
-        return made;
-    }();
-    return pool;
+void* Planes::allocate(size_t bytes, size_t alignment) {
+    bytes = (bytes + alignment - 1) / alignment * alignment;
+    const std::lock_guard lock(mutex_);
+    const auto padding = [&](const auto& piece) {
+        return -reinterpret_cast<uintptr_t>(piece.first) % alignment;
+    };
+    auto best = pieces_.end();
+    for (auto piece = pieces_.begin(); piece != pieces_.end(); ++piece)
+        if (piece->second.is_free && piece->second.bytes >= bytes + padding(*piece) &&
+            (best == pieces_.end() || piece->second.bytes < best->second.bytes))
+            best = piece;
+    if (best == pieces_.end()) best = fetch(bytes);
+    const auto cut = [&](Pieces::iterator piece, size_t length) {
+        if (length == piece->second.bytes) return;
+        pieces_.emplace(piece->first + length, Piece{piece->second.bytes - length, true});
+        piece->second.bytes = length;
+    };
+    if (const size_t skipped = padding(*best)) cut(best, skipped), ++best;
+    cut(best, bytes);
+    best->second.is_free = false;
+    return best->first;
+}
+
+void Planes::join(Pieces::iterator first, Pieces::iterator second) {
+    if (!first->second.is_free || !second->second.is_free ||
+        first->first + first->second.bytes != second->first)
+        return;
+    first->second.bytes += second->second.bytes;
+    pieces_.erase(second);
+}
+
+bool Planes::free(void* block) {
+    const std::lock_guard lock(mutex_);
+    const auto piece = pieces_.find(static_cast<char*>(block));
+    if (piece == pieces_.end()) return false;
+    piece->second.is_free = true;
+    if (const auto next = std::next(piece); next != pieces_.end()) join(piece, next);
+    if (piece != pieces_.begin()) join(std::prev(piece), piece);
+    return true;
+}
+
+Planes& planes() {
+    static Planes& planes = *new Planes;   // Threads may still work when the process ends.
+    return planes;
+}
 }
 
 void* allocate_aligned(size_t bytes, size_t alignment) {
+    if (bytes < least_plane) return scalable_aligned_malloc(bytes, alignment);
     try {
-        return rml::pool_aligned_malloc(pool(), bytes, alignment);
+        return planes().allocate(bytes, alignment);
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
 }
 void free_aligned(void* block) {
-    if (block) rml::pool_free(pool(), block);
+    if (block && !planes().free(block)) scalable_aligned_free(block);
 }
 #endif

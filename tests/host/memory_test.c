@@ -17,16 +17,10 @@ static _Thread_local int has_worked;
 static int may_allocate(void) { return !has_worked || atomic_fetch_sub(&allocations_left, 1) > 0; }
 extern void* __libc_malloc(size_t size);
 KO_QV_API void* malloc(size_t size) { return may_allocate() ? __libc_malloc(size) : NULL; }
-#if UINTPTR_MAX > UINT32_MAX
-#define POOL_ALIGNED_MALLOC "_ZN3rml19pool_aligned_mallocEPNS_10MemoryPoolEmm"
-#else
-#define POOL_ALIGNED_MALLOC "_ZN3rml19pool_aligned_mallocEPNS_10MemoryPoolEjj"
-#endif
-static void* (*allocate_plane)(void* pool, size_t size, size_t alignment);
-KO_QV_API void* pool_aligned_malloc(void* pool, size_t size, size_t alignment) __asm__(POOL_ALIGNED_MALLOC);
-void* pool_aligned_malloc(void* pool, size_t size, size_t alignment) {
+static void* (*allocate_plane)(size_t size, size_t alignment);
+KO_QV_API void* scalable_aligned_malloc(size_t size, size_t alignment) {
     if (atomic_load(&allocations_left) > unlimited / 2) has_worked = 1;
-    return may_allocate() ? allocate_plane(pool, size, alignment) : NULL;
+    return may_allocate() ? allocate_plane(size, alignment) : NULL;
 }
 
 typedef uint8_t Pixels[2 * samples]; /* Video has 16 bits. */
@@ -114,7 +108,7 @@ static int keeps_promise(const struct Pipeline* pipeline, ko_qv_err status, cons
 }
 
 int main(void) {
-    *(void**)&allocate_plane = dlsym(RTLD_NEXT, POOL_ALIGNED_MALLOC);
+    *(void**)&allocate_plane = dlsym(RTLD_NEXT, "scalable_aligned_malloc");
     for (int i = 0; i < 5; ++i) {
         frames[i] = (ko_frame){pixels[i], 0, side, side, ko_frame_format_nv12, side, 0};
         for (int at = 0; at < samples; ++at) {

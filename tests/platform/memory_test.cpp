@@ -3,6 +3,32 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
+#include <random>
+
+// Small ones and planes, at the alignments of rows and of pages, come and go in any order.
+TEST(PlatformMemory, BlocksKeepWhatIsInThem) {
+    struct Block {
+        uint8_t* data = nullptr;
+        size_t bytes = 0;
+    } blocks[30];
+    std::mt19937 random;
+    for (int i = 0; i < 3000; ++i) {
+        const uint8_t place = random() % std::size(blocks);
+        const size_t alignment = i % 5 ? 64 : 4096;
+        auto& [data, bytes] = blocks[place];
+        ASSERT_EQ(std::find_if(data, data + bytes, [=](uint8_t byte) { return byte != place; }), data + bytes)
+            << "block " << int{place} << " in step " << i;
+        free_aligned(data);
+        bytes = 1 + random() % (i % 2 ? 5000 : 500000);
+        data = static_cast<uint8_t*>(allocate_aligned(bytes, alignment));
+        ASSERT_TRUE(data);
+        ASSERT_EQ(reinterpret_cast<uintptr_t>(data) % alignment, 0u);
+        std::fill_n(data, bytes, place);
+    }
+    for (const Block& block : blocks) free_aligned(block.data);
+}
+
 // The sanitizer ends the process instead.
 #ifndef __SANITIZE_ADDRESS__
 // In a process of its own, this is the first block of all.
@@ -18,5 +44,19 @@ TEST(PlatformMemory, ThereIsSomeAgainAfterItRanOut) {
     void* const block = allocate_aligned(64 << 20, 64);
     EXPECT_NE(block, nullptr);
     free_aligned(block);
+}
+
+TEST(PlatformMemory, PlanesTakeTheRoomOfOthersWhateverTheirSizes) {
+    char* const large = static_cast<char*>(allocate_aligned(8 << 20, 64));
+    free_aligned(large);
+    for (int round = 0; round < 2; ++round) {   // What was cut apart becomes one again.
+        void* parts[4];
+        for (void*& part : parts) part = allocate_aligned((round + 1) << 20, 64);
+        for (void* const part : parts)
+            EXPECT_LT(static_cast<uintptr_t>(static_cast<char*>(part) - large), 8u << 20);
+        for (void* const part : parts) free_aligned(part);
+    }
+    EXPECT_EQ(allocate_aligned(8 << 20, 64), large);
+    free_aligned(large);
 }
 #endif
