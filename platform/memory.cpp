@@ -10,6 +10,7 @@ void free_aligned(void* block) { free(block); }
 #else
 #include <sys/mman.h>
 #include <tbb/scalable_allocator.h>
+#include <tbb/spin_mutex.h>
 
 #include <iterator>
 #include <map>
@@ -38,7 +39,7 @@ class Planes {
     Pieces::iterator fetch(size_t bytes);
     void join(Pieces::iterator first, Pieces::iterator second);
 
-    std::mutex mutex_;
+    tbb::spin_mutex mutex_;   // held too briefly for a thread to sleep
     Pieces pieces_;
 };
 
