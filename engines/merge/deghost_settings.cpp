@@ -154,9 +154,9 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
     double of_reference = 0, of_frame = 0;
     for (int level = 0; level < 255; ++level) {
         const int64_t share = reference[level];
-        int low = 0, high = 255;
-        while (low < 255 && frame[low] < share - few) ++low;
-        while (high > low && frame[high] > share + few) --high;
+        const int from = std::lower_bound(frame.begin(), frame.end(), share - few) - frame.begin(),
+                  end = std::upper_bound(frame.begin(), frame.end(), share + few) - frame.begin();
+        const int low = std::min(from, 255), high = std::max(low, end - 1);
         candidates[level] = {low, high};
         if (high - low > wide || match[level] == 255) continue;
         const double count = reference[level] - (level ? reference[level - 1] : 0);
