@@ -5,8 +5,8 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint8_t, reference), constant Degh
                          global uint8_t* chroma_ghosts, global uint8_t* comparable, DevicePlane map) {
     const MatchedReference matched = {NV12(reference), tables, single_precision};
     const ConstNv12 seen = NV12(frame);
-    const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, map};
-    find_ghosts(matched, seen, ghosts, comparable, get_global_id(0) * samples_at_once, get_global_id(1));
+    const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, comparable, map};
+    find_ghosts(matched, seen, ghosts, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
 // ko_qv_box_with_gain. A group sums up columns of 2 * radius + 1 samples, then each item those around its
@@ -38,17 +38,12 @@ kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int
     store_bytes(results, samples_at_once, to, map, first, y);
 }
 
-kernel void ghosts_limited(global uint8_t* ghosts, global const uint8_t* comparable, DevicePlane map,
-                           int use_mask, global const int* seen) {
-    limit_ghosts(ghosts, use_mask ? comparable : 0, map, seen, get_global_id(0) * samples_at_once,
-                 get_global_id(1));
-}
-
 kernel void ghosts_replaced(NV12_ARGUMENTS(const uint8_t, reference), constant DeghostTables* tables,
-                            global uint8_t* luma_ghosts, global uint8_t* chroma_ghosts, DevicePlane map,
+                            global uint8_t* luma_ghosts, global uint8_t* chroma_ghosts,
+                            global uint8_t* comparable, DevicePlane map, int use_mask, global const int* seen,
                             NV12_ARGUMENTS(uint8_t, frame)) {
     const MatchedReference matched = {NV12(reference), tables, single_precision};
-    const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, map};
+    const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, use_mask ? comparable : 0, map};
     const MutableNv12 repaired = NV12(frame);
-    replace_ghosts(matched, ghosts, repaired, get_global_id(0) * samples_at_once, get_global_id(1));
+    replace_ghosts(matched, ghosts, seen, repaired, get_global_id(0) * samples_at_once, get_global_id(1));
 }

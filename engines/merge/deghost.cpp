@@ -19,16 +19,11 @@ std::vector<int> seen_blocks(const Motion& motion, ZelSize frame) {
     return ends;
 }
 
-// `comparable` is null where all blocks can be compared.
-static void limit(Plane<uint8_t> ghosts, const uint8_t* comparable, const std::vector<int>& seen) {
-    for_samples(ghosts.size(), [&](int first, int row) {
-        limit_ghosts(ghosts.data, comparable, shape_of(ghosts), seen.data(), first, row);
-    });
-}
-
-static void replace(const MatchedReference& reference, const GhostMaps& ghosts, Nv12<uint8_t> frame) {
+static void replace(const MatchedReference& reference, const GhostMaps& ghosts, const Motion& motion,
+                    Nv12<uint8_t> frame) {
+    const std::vector<int> seen = seen_blocks(motion, frame.luma.size());
     for_samples(size_in_blocks(frame), [&](int first, int row) {
-        replace_ghosts(reference, ghosts, mutable_nv12(frame), first, row);
+        replace_ghosts(reference, ghosts, seen.data(), mutable_nv12(frame), first, row);
     });
 }
 
@@ -36,12 +31,11 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
                         Nv12<uint8_t> frame) {
     const ZelSize size = size_in_blocks(frame);
     Image<uint8_t> luma(size), chroma(size), comparable(size), scratch(size);
-    // Asked for anew each time: ghost_map_smooth swaps images.
-    const auto maps = [&] { return GhostMaps{luma->data, chroma->data, shape_of<uint8_t>(luma)}; };
+    const DevicePlane map = shape_of<uint8_t>(luma);
     const MatchedReference matched{const_nv12(reference), &params.tables, arithmetic};
-    for_samples(size, [&, found = maps()](int first, int row) {
-        find_ghosts(matched, const_nv12(frame), found, comparable->data, first, row);
-    });
+    const GhostMaps found{luma->data, chroma->data, comparable->data, map};
+    for_samples(size,
+                [&](int first, int row) { find_ghosts(matched, const_nv12(frame), found, first, row); });
 
     const DeghostSettings& settings = params.settings;
     const auto amplify = [&](Plane<const uint8_t> from, int radius, int gain, bool inverted,
@@ -55,17 +49,14 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
         grow_comparable(comparable, amplify, scratch);
     else if (is_whole)   // there, weights are always multiplied by the mask, whose 255 / 256 isn't quite 1
         for (int y = 0; y < size.height; ++y) std::fill_n(scratch->row(y), size.width, 255);
-    const std::vector<int> seen = seen_blocks(params.motion, frame.luma.size());
-    for (const Image<uint8_t>* const map : {&luma, &chroma})
-        limit(*map, settings.use_exclusion_mask || is_whole ? scratch->data : nullptr, seen);
-    replace(matched, maps(), frame);
+    uint8_t* const mask = settings.use_exclusion_mask || is_whole ? scratch->data : nullptr;
+    replace(matched, {luma->data, chroma->data, mask, map}, params.motion, frame);
 }
 
 void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
                     Nv12<uint8_t> frame) {
     const Image<uint8_t> map(size_in_blocks(frame));
     for (int y = 0; y < map->height; ++y) std::fill_n(map->row(y), map->width, 0);
-    limit(map, nullptr, seen_blocks(params.motion, frame.luma.size()));
     replace({const_nv12(reference), &params.tables, arithmetic},
-            {map->data, map->data, shape_of<uint8_t>(map)}, frame);
+            {map->data, map->data, nullptr, shape_of<uint8_t>(map)}, params.motion, frame);
 }

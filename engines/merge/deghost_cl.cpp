@@ -7,7 +7,6 @@ DeghostCl::DeghostCl(ko_qv_opencl_handler& device)
     : device_(device),
       find_(device, "engines/merge/deghost", "ghosts_found"),
       amplify_(device, "engines/merge/deghost", "amplify"),
-      limit_(device, "engines/merge/deghost", "ghosts_limited"),
       replace_(device, "engines/merge/deghost", "ghosts_replaced") {}
 
 void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostParams& params,
@@ -27,7 +26,6 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
     if (settings.use_exclusion_mask) grow_comparable(comparable, amplify, scratch);
-    for (const DeviceImage<uint8_t>* const map : {&luma, &chroma})
-        limit_.run(size, map->memory(), scratch, int{settings.use_exclusion_mask}, seen);
-    replace_.run(size, reference, tables, luma.memory(), chroma, frame);
+    replace_.run(size, reference, tables, luma.memory(), chroma.memory(), scratch,
+                 int{settings.use_exclusion_mask}, seen, frame);
 }

@@ -12,6 +12,6 @@ class DeghostCl {
 
   private:
     ko_qv_opencl_handler& device_;
-    ko_qv_opencl_kernel find_, amplify_, limit_, replace_;
+    ko_qv_opencl_kernel find_, amplify_, replace_;
     KeptPictures<DeviceImage<uint8_t>, 4> maps_;   // with a sample for each block
 };

@@ -228,10 +228,11 @@ TEST(Deghost, GhostsAreReplacedByTheFormula) {
         const Image<uint8_t> colours = picture_of<uint8_t>({width / 2 * 2, 2}, [&](int x, int y) {
             return blend(frame.chroma->row(y)[x], matched.chroma->row(y)[x], chroma->row(y)[x / 2]);
         });
+        const std::vector<int> all_seen = seen_blocks(no_motion, size);
         for_samples(half, [&](int first, int row) {
             replace_ghosts({const_nv12(reference), &tables, single_precision},
-                           {luma->data, chroma->data, shape_of<uint8_t>(luma)}, mutable_nv12(frame), first,
-                           row);
+                           {luma->data, chroma->data, nullptr, shape_of<uint8_t>(luma)}, all_seen.data(),
+                           mutable_nv12(frame), first, row);
         });
         EXPECT_TRUE(same_samples(frame.luma, expected)) << width;
         EXPECT_TRUE(same_samples(frame.chroma, colours)) << width;
