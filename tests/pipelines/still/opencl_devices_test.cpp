@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <tuple>
 
@@ -99,47 +100,47 @@ struct FailingCalls {
 #undef FAILING
 };
 
-// Each call of a picture fails in turn, and the next picture, of the same size or of another, is right.
-TEST_F(OpenclDevices, AFailedCallCostsOnePicture) {
-    constexpr ZelSize size{160, 120};
-    const Burst small = exposures(size), large = exposures({202, 141}), dark = dark_burst(size, 32),
-                shown(size.width, size.height, 0);
-    const Pipeline cpu = hdr(KO_QV_TARGET_CPU), gpu = hdr(KO_QV_TARGET_GPU),
-                   dark_gpu = low_light(KO_QV_TARGET_GPU_V2, size, 32),
-                   video_gpu = video(KO_QV_TARGET_GPU_V2, size);
-    constexpr int nothing = -1;
-    const struct {
-        const char* name;
-        const Pipeline& pipeline;
-        const Burst &before, &burst;
-        int stand_in;   // the frame that the output shows after a failure
-        std::vector<uint8_t> expected;
-    } cases[] = {
-        {"HDR", gpu, small, small, 1, composed(cpu, small)},
-        {"HDR of another size", gpu, small, large, 1, composed(cpu, large)},
-        {"low light", dark_gpu, dark, dark, 0,
-         composed(low_light(KO_QV_TARGET_REFERENCE_V2, size, 32), dark)},
-        {"video HDR", video_gpu, shown, shown, nothing,
-         composed(video(KO_QV_TARGET_REFERENCE_V2, size), shown)},
-    };
+// Each call of a picture fails in turn, and the next one, of the same size or of another, is right.
+// `stand_in` is the frame that the output shows after a failure, if any.
+void let_every_call_fail(const Pipeline& pipeline, const Burst& before, const Burst& burst,
+                         std::optional<int> stand_in, const std::vector<uint8_t>& expected) {
     const FailingCalls calls;
-    for (const auto& [name, pipeline, before, burst, stand_in, expected] : cases)
-        for (int call = 0, failures = 0;; ++call) {
-            calls_left = -1;
-            ASSERT_EQ(pipeline(before), 0) << name << ", after call " << call;
-            calls_left = call;
-            const ko_qv_err status = pipeline(burst);
-            if (calls_left >= 0) {
-                EXPECT_GT(failures, 20) << name;
-                break;
-            }
-            if (!status)   // Some calls aren't needed any more, such as those that release memory.
-                EXPECT_TRUE(same_samples(*burst.out, expected)) << name << ", call " << call;
-            else if (++failures; stand_in != nothing)
-                EXPECT_TRUE(same_samples(*burst.out, burst.frames[stand_in])) << name << ", call " << call;
-            ASSERT_EQ(pipeline(burst), 0) << name << ", after call " << call;
-            ASSERT_TRUE(same_samples(*burst.out, expected)) << name << ", after call " << call;
+    for (int call = 0, failures = 0;; ++call) {
+        calls_left = -1;
+        ASSERT_EQ(pipeline(before), 0) << "after call " << call;
+        calls_left = call;
+        const ko_qv_err status = pipeline(burst);
+        if (calls_left >= 0) {
+            EXPECT_GT(failures, 20);
+            break;
         }
+        if (!status)   // Some calls aren't needed any more, such as those that release memory.
+            EXPECT_TRUE(same_samples(*burst.out, expected)) << "call " << call;
+        else if (++failures; stand_in)
+            EXPECT_TRUE(same_samples(*burst.out, burst.frames[*stand_in])) << "call " << call;
+        ASSERT_EQ(pipeline(burst), 0) << "after call " << call;
+        ASSERT_TRUE(same_samples(*burst.out, expected)) << "after call " << call;
+    }
+}
+constexpr ZelSize small{160, 120};
+
+TEST_F(OpenclDevices, AFailedCallCostsOneHdrPicture) {
+    const Burst burst = exposures(small);
+    let_every_call_fail(hdr(KO_QV_TARGET_GPU), burst, burst, 1, composed(hdr(KO_QV_TARGET_CPU), burst));
+}
+TEST_F(OpenclDevices, AFailedCallCostsOneHdrPictureOfAnotherSize) {
+    const Burst before = exposures(small), burst = exposures({202, 141});
+    let_every_call_fail(hdr(KO_QV_TARGET_GPU), before, burst, 1, composed(hdr(KO_QV_TARGET_CPU), burst));
+}
+TEST_F(OpenclDevices, AFailedCallCostsOnePictureInLowLight) {
+    const Burst burst = dark_burst(small, 32);
+    let_every_call_fail(low_light(KO_QV_TARGET_GPU_V2, small, 32), burst, burst, 0,
+                        composed(low_light(KO_QV_TARGET_REFERENCE_V2, small, 32), burst));
+}
+TEST_F(OpenclDevices, AFailedCallCostsOnePairOfAVideo) {
+    const Burst shown(small.width, small.height, 0);
+    let_every_call_fail(video(KO_QV_TARGET_GPU_V2, small), shown, shown, {},
+                        composed(video(KO_QV_TARGET_REFERENCE_V2, small), shown));
 }
 
 // A device with memory of its own may bring the host's up to date when a buffer goes.
