@@ -220,11 +220,11 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
  * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out.
  *
  * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
- * frames as far as they agree and always enhances detail, and contrast where more than one frame could be
- * used. It uses the first 8 frames, on the IPU the first 3, and its output may be the first frame. The IPU
- * needs load_extensions below. Version 2, KO_QV_TARGET_REFERENCE_V2 on the processor and KO_QV_TARGET_GPU_V2,
- * also removes noise within the picture, and shows more of the first frame the lower the gain. The GPU takes
- * bursts of 3 frames alone. */
+ * frames as far as they agree, smooths what noise is left, and enhances detail; smoothing and more contrast
+ * need more than one frame. It uses the first 8 frames, on the IPU the first 3, and its output may be the
+ * first frame. The IPU needs load_extensions below. Version 2, KO_QV_TARGET_REFERENCE_V2 on the processor and
+ * KO_QV_TARGET_GPU_V2, removes noise within the picture, too, and shows more of the first frame the lower the
+ * gain. The GPU takes bursts of 3 frames alone. */
 typedef struct ko_qv_ull ko_qv_ull;
 /* Version 2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {

@@ -25,15 +25,15 @@ ExposureWeights::ExposureWeights(const LumaBlendSettings& s)
     const auto fixed = [](float weight) {
         return std::clamp(static_cast<int>(std::round(8192 * weight)), 0, 8191);
     };
-    const auto knee = [](int low, int high, int from, int to, int level) -> int16_t {
-        if (level <= low) return from;
-        if (level > high) return to;
-        return std::round((to - from) / static_cast<float>(high - low) * (level - low) + from);
+    const auto knee = [](int low, int high, int from, int to, int code) -> int16_t {
+        if (code <= low) return from;
+        if (code > high) return to;
+        return std::round((to - from) / static_cast<float>(high - low) * (code - low) + from);
     };
-    for (int level = 0; level < 256; ++level) {
-        dark[level] =
-            knee(s.highlight_knee_low / 2, s.highlight_knee_high / 2, 0, fixed(s.highlights_weight), level);
-        middle[level] = knee(s.shadow_knee_low, s.shadow_knee_high, fixed(1 - s.shadows_weight), 8191, level);
+    for (int code = 0; code < 256; ++code) {
+        dark[code] =
+            knee(s.highlight_knee_low / 2, s.highlight_knee_high / 2, 0, fixed(s.highlights_weight), code);
+        middle[code] = knee(s.shadow_knee_low, s.shadow_knee_high, fixed(1 - s.shadows_weight), 8191, code);
     }
 }
 

@@ -15,7 +15,7 @@ Motion moved_origin(const Motion& motion, zel::Point from, zel::Point to);
 Motion at_scale(const Motion& motion, double x, double y);
 inline Motion at_half_size(const Motion& motion) { return at_scale(motion, 0.5, 0.5); }
 
-// How far a corner may move: 3.9 % of each side. Frames are padded by that much before they are warped.
+// How far a corner may move: 3.9 % of each side. Frames of the image-processing unit are padded by that much.
 struct Envelope {
     float x, y;
     explicit Envelope(ZelSize frame);
@@ -27,7 +27,8 @@ inline bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {
     return exceeds(Envelope(frame), frame, motion);
 }
 
-// The frame of a device, which works on blocks of 128x64 pixels: the picture lies in it at `margin`.
+// The frame of the image-processing unit, which works on blocks of 128x64 pixels: the picture lies in it at
+// `margin`.
 struct PaddedFrame {
     ZelSize size;
     ZelPoint margin;

@@ -1,4 +1,4 @@
-// Which of the seven builds of the operations this processor runs.
+// Which of seven levels this processor has, and so which of six builds of the operations it runs.
 #pragma once
 #include "zel/core/status.h"
 

@@ -92,6 +92,7 @@ static void fetch(const ZelWarpSource& src, const Positions<Part>& at, Neighbour
             for (int k = i; k < smaller(i + run, count); ++k) copy.template operator()<1>(k);
 }
 
+// For affine warps, and for all in the portable build
 inline u8 mixed(s16 p00, s16 p01, s16 p10, s16 p11, Number across, Number down) {
     if constexpr (level == zelCpuLevelAvx2) {
         const Number top = __builtin_fmaf(across, p01 - p00, p00),
@@ -106,9 +107,9 @@ inline u8 mixed(s16 p00, s16 p01, s16 p10, s16 p11, Number across, Number down) 
     }
 }
 
-// The same in whole numbers, rounded down: (top * (16384 - d) + bottom * d + 33) >> 20, where
-// top = (p00 * (16384 - a) + p01 * a) >> 8, bottom is alike, and a and d are the parts in 1/16384. Upper
-// halves of 16-bit products give the same number, twice as fast.
+// For perspective warps: the same in whole numbers, rounded down: (top * (16384 - d) + bottom * d + 33) >>
+// 20, where top = (p00 * (16384 - a) + p01 * a) >> 8, bottom is alike, and a and d are the parts in 1/16384.
+// Upper halves of 16-bit products give the same number, twice as fast.
 inline s16 multiply_high(s16 a, s16 b) { return static_cast<s16>((s32{a} * b) >> 16); }
 inline u8 mixed(s16 p00, s16 p01, s16 p10, s16 p11, s16 across, s16 down) {
     const s16 top = p00 * 64 + multiply_high((p00 - p01) * 128, across),
@@ -136,7 +137,6 @@ ALSO_FOR_AVX512 static void mix(const Positions<Part>& at, const Neighbours<Pixe
 
 template <bool affine, class Pixel = u8>
 static void warp(const ZelWarpSource& src, const f64* c, int x, int y, u8* dst, int count) {
-    // Perspective warps are mixed in whole numbers, but for the portable build.
     Positions<Choose<affine || in_double, Number, s16>> at;
     Neighbours<Pixel> neighbours;
     for (; count > 0; x += chunk, dst += chunk * sizeof(Pixel), count -= chunk) {
