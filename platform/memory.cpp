@@ -10,7 +10,6 @@ void free_aligned(void* block) { free(block); }
 #else
 #include <sys/mman.h>
 #include <tbb/scalable_allocator.h>
-#include <tbb/spin_mutex.h>
 
 #include <iterator>
 #include <map>
@@ -39,7 +38,7 @@ class Planes {
     Pieces::iterator fetch(size_t bytes);
     void join(Pieces::iterator first, Pieces::iterator second);
 
-    tbb::spin_mutex mutex_;   // held too briefly for a thread to sleep
+    std::mutex mutex_;
     Pieces pieces_;
 };
 
@@ -55,7 +54,12 @@ Planes::Pieces::iterator Planes::fetch(size_t bytes) {
     munmap(all, before);
     if (before < large_page) munmap(all + before + bytes, large_page - before);
     madvise(all + before, bytes, MADV_HUGEPAGE);
-    return pieces_.emplace(all + before, Piece{bytes, true}).first;
+    try {
+        return pieces_.emplace(all + before, Piece{bytes, true}).first;
+    } catch (...) {
+        munmap(all + before, bytes);
+        throw;
+    }
 }
 
 void* Planes::allocate(size_t bytes, size_t alignment) {

@@ -9,7 +9,7 @@
 
 enum { unlimited = 1 << 30, side = 96, samples = side * side * 3 / 2 };
 
-/* The library gets all its memory through these two. */
+/* Through these two the library gets all its memory, but for planes of 128 KB and more. */
 static atomic_int allocations_left = unlimited;
 /* A thread that oneTBB is still starting can't do without memory, and isn't refused any: only those that have
  * already worked on a picture are. */

@@ -47,16 +47,17 @@ TEST(PlatformMemory, ThereIsSomeAgainAfterItRanOut) {
 }
 
 TEST(PlatformMemory, PlanesTakeTheRoomOfOthersWhateverTheirSizes) {
-    char* const large = static_cast<char*>(allocate_aligned(8 << 20, 64));
+    constexpr size_t size = 512 << 20;   // more than other tests leave free
+    char* const large = static_cast<char*>(allocate_aligned(size, 64));
     free_aligned(large);
     for (int round = 0; round < 2; ++round) {   // What was cut apart becomes one again.
         void* parts[4];
-        for (void*& part : parts) part = allocate_aligned((round + 1) << 20, 64);
+        for (void*& part : parts) part = allocate_aligned(size / 8 * (round + 1), 64);
         for (void* const part : parts)
-            EXPECT_LT(static_cast<uintptr_t>(static_cast<char*>(part) - large), 8u << 20);
+            EXPECT_LT(static_cast<uintptr_t>(static_cast<char*>(part) - large), size);
         for (void* const part : parts) free_aligned(part);
     }
-    EXPECT_EQ(allocate_aligned(8 << 20, 64), large);
+    EXPECT_EQ(allocate_aligned(size, 64), large);
     free_aligned(large);
 }
 #endif
