@@ -172,10 +172,10 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     if (few_agree && std::max(std::abs(x.motion), std::abs(y.motion)) <= hand) return most;
 
     // What moved farther than a hand shakes a camera is a person, however large, if something else moved
-    // less: a window, or a picture on the wall.
+    // less: a window, or a picture on the wall. A few stray blocks are neither: then the camera pans.
     const Histogram2D::Peak shaken = both.peak(hand);
     const float textured = 1 - votes.undecided;
-    if (shaken.weight > few * std::max(textured, 1 / 8.0f))
+    if (shaken.weight > few * std::max(textured, 1 / 8.0f) && shaken.weight > all / 20)
         return {true, shaken.motion, range_around(shaken.motion.x), range_around(shaken.motion.y)};
     return few_agree ? most : none;
 }

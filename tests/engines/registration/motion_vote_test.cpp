@@ -47,6 +47,14 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
     }
 }
 
+TEST(MotionVote, AFastPanIsFollowedInSpiteOfStrayBlocks) {
+    std::vector<BlockVector> vectors(blocks.width * blocks.height, {-80, 0});
+    for (const int i : {25, 50, 75}) vectors[i] = {20, -6};
+    const Vote vote = count(vectors, votes(0.2f, 0.8f), {}, 0.1f);
+    EXPECT_TRUE(vote.is_clear);
+    EXPECT_EQ(vote.motion.x, -80);
+}
+
 TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {
     const MotionMemory memory(blocks);
     // Left white, in the middle flat, right with detail
