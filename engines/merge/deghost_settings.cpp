@@ -81,10 +81,10 @@ static int64_t count_of(const RgbHistograms& histograms) {
     return std::accumulate(histograms[0].begin(), histograms[0].end(), int64_t{0});
 }
 
-// The medians, if at least so many pixels were counted
-static std::optional<Colour> median_colour(const RgbHistograms& histograms, int64_t least) {
+// The medians, if more than so many pixels were counted
+static std::optional<Colour> median_colour(const RgbHistograms& histograms, int64_t few) {
     const int64_t count = count_of(histograms);
-    if (count < least) return {};
+    if (count <= few) return {};
     Colour medians;
     for (int c = 0; c < 3; ++c) {
         int level = 0;

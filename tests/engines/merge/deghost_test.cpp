@@ -71,6 +71,16 @@ TEST(Deghost, TablesFollowTheHistograms) {
     EXPECT_EQ(dark.tables.luma_ramp[12], 255);
 }
 
+TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
+    const ZelSize size{8, 8};   // small enough for a hundredth of it to be less than a pixel
+    Nv12Image grey(size);
+    grey.luma = picture_of<uint8_t>(size, [](int, int) { return 100; });
+    grey.chroma = picture_of<uint8_t>({8, 4}, [](int, int) { return 128; });
+    const std::optional<SceneAtRest> scene = scene_at_rest(grey, grey, params(true).tables);
+    ASSERT_TRUE(scene);
+    EXPECT_FALSE(scene->white);
+}
+
 // One 2x2 block by the definition, whose reference was matched
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    Arithmetic arithmetic, int (&weights)[3]) {
