@@ -17,6 +17,6 @@ void rgb_to_yuv(const View<const uint8_t>& rgb, const View<uint8_t>& yuv);
 // 1 the first sample is added after the rounding.
 Pixel ko_qv_apply_color_matrix(const int16_t (&matrix)[9], int shift, const Pixel& pixel);
 
-// As the image-processing unit converts. Dumps take the second one; the first one is for other callers.
+// As the image-processing unit converts. Dumps take the second one, no pipeline the first.
 void ko_qv_convert_planes(const View<const uint8_t>& rgb, const View<uint8_t>& yuv);
 void ko_qv_yuv420_to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rgb);

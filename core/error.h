@@ -1,5 +1,5 @@
-// Inside the library, work that cannot go on throws an Error. `guarded` stands around every exported
-// function: it logs the sentence and gives the host the status.
+// Inside the library, work that cannot go on throws an Error. `guarded` stands around what exported functions
+// do: it logs the sentence and gives the host the status.
 #pragma once
 #include <source_location>
 #include <stdexcept>

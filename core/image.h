@@ -7,8 +7,6 @@
 #include "core/view.h"
 #include "zel/core/memory.h"
 
-// Large ones are best made outside parallel loops: every thread has a heap of its own, which keeps what it
-// frees.
 template <class Sample> class Image {
   public:
     Image() = default;

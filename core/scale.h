@@ -12,5 +12,5 @@ void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpol
 
 // The host's records are checked first. 0, or 1 on failure.
 int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation, int32_t gdc_model);
-// For other callers. The frames aren't packed.
+// No pipeline calls it. The frames aren't packed.
 int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);

@@ -35,15 +35,16 @@ enum {
     KO_QV_ERR_INTERNAL = 2, /* a fault inside the library */
     KO_QV_ERR_NOMEMORY = 4, /* memory ran out. ULL compose: the output shows the reference frame, else nothing
                                was written */
-    KO_QV_ERR_DATA = 8,     /* the frames do not fit each other; nothing was written */
+    KO_QV_ERR_DATA = 8,     /* HDR that is switched off: the output's size is not the reference's; nothing was
+                               written */
     KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame */
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported. ULL compose: the output may show the
                                reference frame, else nothing was written */
 };
 
 /* Where a pipeline composes. GPU targets take any OpenCL device. Once a process has used one, they no longer
- * work in its children (fork). The reference of HDR computes as the image-processing unit does; pictures of
- * both have at most 8064 columns. */
+ * work in its children (fork). With KO_QV_TARGET_REFERENCE, HDR is computed as on the image-processing unit;
+ * pictures of both have at most 8064 columns. */
 enum {
     KO_QV_TARGET_CPU = 0,         /* HDR, ULL */
     KO_QV_TARGET_IPU = 1,         /* HDR, ULL */

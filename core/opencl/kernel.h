@@ -14,7 +14,7 @@ struct KernelTimes {
 
 // A kernel of the program "engines/merge/deghost.cl":
 //     ko_qv_opencl_kernel amplify(device, "engines/merge/deghost", "amplify");
-//     amplify.run(ghosts.size(), ghosts, gain);
+//     amplify.run(size, ghosts, radius, gain, inverted, grown);
 // Runs are queued; ko_qv_opencl_handler::finish or a look at the memory waits for them.
 class ko_qv_opencl_kernel {
   public:

@@ -21,7 +21,7 @@ kernel void block_luma(global const uint8_t* from, DevicePlane source, global fl
     }
 }
 
-// The weights of a row's samples, interpolated between the centres of blocks. As many as are `together` lie
+// The weights of a row's samples, interpolated between the centres of blocks. `together` neighbours lie
 // between the same centres.
 static inline void find_weights(global const uint8_t* map, DevicePlane blocks, int first, int y, int channels,
                                 int16_t* weights) {

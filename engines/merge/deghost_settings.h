@@ -8,7 +8,7 @@
 
 struct DeghostSettings {
     DeghostSettings() = default;   // to be filled from tables
-    // Defaults, and what the tuning makes of them (0 to 255; from 250 on the frame isn't deghosted)
+    // Defaults, and what the tuning makes of them (0 to 255; from 250 on, luma or chroma has no ghosts)
     DeghostSettings(bool darker_than_reference, int luma_threshold, int chroma_threshold);
 
     // Differences up to `low` are noise, from `high` on motion.

@@ -54,6 +54,6 @@ kernel void fuse(global const uint8_t* dark, DevicePlane dark_level, global cons
     look_up(dark_weights, a, of_dark, columns_at_once);
     look_up(middle_weights, b, of_middle, columns_at_once);
     const FusedRows rows = {a, b, c, below_a, below_b, below_c, result, of_dark, of_middle};
-    fuse_rows(rows, gain, of_black, columns_at_once, out);
+    fuse_samples(rows, gain, of_black, columns_at_once, out);
     store_bytes(out, columns_at_once, to, level, 2 * first, y);
 }

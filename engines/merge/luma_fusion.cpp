@@ -64,7 +64,7 @@ VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int ga
     look_up(weights.dark, rows.a, scratch, width);
     look_up(weights.middle, rows.b, scratch + width, width);
     rows.dark = scratch, rows.middle = scratch + width;
-    fuse_rows(rows, gain, weights.of_black(), width, out);
+    fuse_samples(rows, gain, weights.of_black(), width, out);
 }
 }
 

@@ -1,5 +1,5 @@
 // How much each equation counts when a motion is fitted again: less, the worse the last fit solved it. The
-// pipelines take Tukey's weights. The others are for other callers.
+// pipelines take Tukey's weights, and none takes the others.
 #pragma once
 #include <span>
 

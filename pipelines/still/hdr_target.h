@@ -30,7 +30,7 @@ class HdrComposition {
     virtual void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) = 0;
     virtual void finish() {}   // the picture is complete, in the host's memory
 
-    // What the steps have made so far, for dumps alone
+    // What the steps have made so far
     virtual Bracket exposures() = 0;
     virtual Frame picture() = 0;
 };

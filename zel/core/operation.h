@@ -1,5 +1,5 @@
-// Operations that gain from vectors are built once for each processor level, and the level found at start-up
-// chooses among the builds. All others are plain functions.
+// Operations that gain from vectors are built six times, for processors of seven levels (two share one). The
+// level found at start-up chooses among the builds. All others are plain functions.
 #pragma once
 #include "zel/core/cpu.h"
 #include "zel/core/types.h"
