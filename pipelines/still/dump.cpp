@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "core/convert.h"
 #include "core/dump.h"
 #include "core/log.h"
 #include "engines/registration/bracket.h"
@@ -63,10 +64,18 @@ void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> hist
     }
 }
 
-void log_packed_pyramids(int exposure, Plane<const uint8_t> outer, Plane<const uint8_t> middle) {
-    const std::string name = "luma_pyr_0";
-    ko_qv_log_pgm_frame((name + std::to_string(2 * exposure + 1)).c_str(), outer);
-    ko_qv_log_pgm_frame((name + std::to_string(2 * exposure + 2)).c_str(), middle);
+void log_packed_pyramids(int exposure, ZelSize picture, Plane<const uint8_t> outer,
+                         Plane<const uint8_t> middle) {
+    std::vector<ZelRect> levels =
+        pyramid_layout(picture, bracket_levels(picture), PyramidPlacement::packed).levels;
+    levels.push_back({0, 0, picture.width, picture.height});
+    int number = 2 * exposure;
+    for (const Plane<const uint8_t>& pyramid : {outer, middle}) {
+        const Image<uint8_t> shown(pyramid.size());   // black between the levels, where nothing was written
+        memset(shown->data, 0, size_t(shown->stride) * shown->height);
+        for (const ZelRect& level : levels) copy(pyramid.part(level), shown->part(level));
+        ko_qv_log_pgm_frame(("luma_pyr_0" + std::to_string(++number)).c_str(), shown);
+    }
 }
 
 void ko_qv_log_warp_params(std::span<const Motion> motions) {

@@ -50,7 +50,8 @@ void log_motions(const char* tag, std::span<const GlobalMotion> motions);
 void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms);
 
 // The same in packed form, for one of the outer exposures (0 or 1)
-void log_packed_pyramids(int exposure, Plane<const uint8_t> outer, Plane<const uint8_t> middle);
+void log_packed_pyramids(int exposure, ZelSize picture, Plane<const uint8_t> outer,
+                         Plane<const uint8_t> middle);
 
 // Texts: <name>_<time>.log
 void ko_qv_log_gamma(std::span<const uint16_t> table);

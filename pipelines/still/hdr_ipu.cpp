@@ -104,7 +104,7 @@ std::array<GlobalMotion, 2> HdrIpu::align(const std::array<Histogram, 3>& histog
         pyramids.reset();
         const IpuMemory* const made = unit_.scratch + 2 * i;
         const Plane<const uint8_t> exposure = packed_pyramid(made[0]), reference = packed_pyramid(made[1]);
-        if (is_on(dump_pyramids)) log_packed_pyramids(i, exposure, reference);
+        if (is_on(dump_pyramids)) log_packed_pyramids(i, unit_.size, exposure, reference);
         // The unit works on what comes next while the host looks for the motion.
         if (i == 0) pyramids.emplace(start_pyramids(1, histograms));
         const std::optional<Motion> motion =

@@ -33,7 +33,7 @@ std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& 
             motions[i] = {motion.value_or(no_motion), !motion};
         });
         if (is_on(dump_pyramids))
-            for (int i = 0; i < 2; ++i) log_packed_pyramids(i, pyramids[i][1], pyramids[i][0]);
+            for (int i = 0; i < 2; ++i) log_packed_pyramids(i, size, pyramids[i][1], pyramids[i][0]);
     }
     const StepTimer step("Warping", 3);
     const int32_t mode = ko_qv_isp_warp_mode(warping_unit_);

@@ -123,16 +123,16 @@ TEST_F(HdrIpu, PyramidsAreDumpedLikeThoseOfTheReferenceTarget) {
     const Burst burst = shaken_bracket(320, 240);
     const auto pyramids = [&](const HdrTarget& target) {
         EXPECT_EQ(compose(burst, target), 0);
-        std::string pictures;   // their largest levels
+        std::string pictures;
         for (const char number : {'1', '2', '3', '4'}) {
             const std::string name =
                 "IMG_" + ko_qv_log_get_timestamp() + "_luma_pyr_0" + number + "_320x360.pgm";
-            pictures += folder.read(name.c_str()).substr(0, 320 * 240);
+            pictures += folder.read(name.c_str());
         }
         return pictures;
     };
     const std::string expected = pyramids(hdr_reference(context));
-    EXPECT_EQ(expected.size(), 4u * 320 * 240);
+    EXPECT_GT(expected.size(), 4u * 320 * 360);
     EXPECT_TRUE(pyramids(target()) == expected);
 }
 
