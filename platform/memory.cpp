@@ -17,12 +17,13 @@ void free_aligned(void* block) { free(block); }
 #include <new>
 
 namespace {
-// The system hands out memory page by page, and first pictures would spend half their time on that.
-constexpr size_t large_page = 2 << 20;
 constexpr size_t least_plane = 128 << 10;
+constexpr size_t least_fetched = 2 << 20;
 
-// Blocks of planes, side by side in large pages. What one leaves makes room for the next, whatever its size:
-// so pictures touch little more memory than they need at a time.
+// Blocks of planes, side by side. What one leaves makes room for the next, whatever its size: so pictures
+// touch little more memory than they need at a time. Large pages would save later pictures up to 4 % of their
+// time, but a virtual machine may take ten times as long to find one, and the first picture would wait for
+// that.
 class Planes {
   public:
     void* allocate(size_t bytes, size_t alignment);   // throws where there is no memory
@@ -43,21 +44,13 @@ class Planes {
 };
 
 Planes::Pieces::iterator Planes::fetch(size_t bytes) {
-    bytes = (bytes + large_page - 1) / large_page * large_page;
-    void* const found =
-        mmap(nullptr, bytes + large_page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    bytes = (bytes + least_fetched - 1) / least_fetched * least_fetched;
+    void* const found = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (found == MAP_FAILED) throw std::bad_alloc();
-    // The last whole large pages in there, which often end where those fetched before begin; the rest goes
-    // back.
-    char* const all = static_cast<char*>(found);
-    const size_t before = large_page - reinterpret_cast<uintptr_t>(all) % large_page;
-    munmap(all, before);
-    if (before < large_page) munmap(all + before + bytes, large_page - before);
-    madvise(all + before, bytes, MADV_HUGEPAGE);
     try {
-        return pieces_.emplace(all + before, Piece{bytes, true}).first;
+        return pieces_.emplace(static_cast<char*>(found), Piece{bytes, true}).first;
     } catch (...) {
-        munmap(all + before, bytes);
+        munmap(found, bytes);
         throw;
     }
 }
