@@ -178,7 +178,7 @@ void blend_frames(const Memory& memory, const BlendParameters& p, const BlendPar
     std::vector<Frame> frames;
     for (uint32_t i = 0; i < p.count; ++i) frames.push_back(memory.picture(p.pictures.at(i), p.picture));
     memory.offer(p.scratch, uint64_t{p.picture.stride} * p.picture.rows());
-    ko_qv_mfnr(frames, settings, memory.picture(p.result, p.picture));
+    ko_qv_sfnr(ko_qv_mfnr(frames, settings), memory.picture(p.result, p.picture));
 }
 
 void enhance(const Memory& memory, const EnhancementParameters& p,

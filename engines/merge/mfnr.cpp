@@ -9,7 +9,6 @@
 #include "core/dump.h"
 #include "core/tiles.h"
 #include "core/vector_code.h"
-#include "engines/enhance/guided_filter.h"
 #include "engines/merge/blend.clh"
 #include "engines/merge/blend.h"
 #include "platform/parallel.h"
@@ -177,26 +176,28 @@ void smooth(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> from
 }
 }
 
-void ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s, Nv12<uint8_t> out) {
-    if (frames.size() == 1) return copy(frames[0], out);
+Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s) {
     const Blocks blocks = compared(frames, s);
     ko_qv_log_pgm_frame("WEIGHT_MAP", blocks.weights[0], 5);
     const Image<uint16_t> ghosts = ghost_map(blocks.weights[0], s);
     ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
-    const Grid<uint16_t> epsilons = grid_of(without_ghosts(ghosts, s.epsilon, blocks));
+    Average average{Nv12Image(frames[0].luma.size()), grid_of(without_ghosts(ghosts, s.epsilon, blocks))};
     std::vector<Grid<uint16_t>> weights;
     for (const Image<uint16_t>& plane : blocks.weights) weights.push_back(grid_of(plane));
 
-    {
-        const Image<uint8_t> luma(out.luma.size());
-        parallel_for(luma->height, [&](int y) {
-            average_row<1>(frames, &Frame::luma, weights, s.are_warped, y, luma);
-            if (y < out.chroma.height)
-                average_row<2>(frames, &Frame::chroma, weights, s.are_warped, y, out.chroma);
-        });
-        ko_qv_log_ko_frame("Mfnr", {Frame{luma, out.chroma}});
-        smooth(epsilons, blend_block, luma, out.luma);
-    }
-    filter_colours(out, out, [&](auto from, auto to) { smooth(epsilons, blend_block / 2, from, to); });
+    const Nv12<uint8_t> out = average.picture;
+    parallel_for(out.luma.height, [&](int y) {
+        average_row<1>(frames, &Frame::luma, weights, s.are_warped, y, out.luma);
+        if (y < out.chroma.height)
+            average_row<2>(frames, &Frame::chroma, weights, s.are_warped, y, out.chroma);
+    });
+    ko_qv_log_ko_frame("Mfnr", {out});
+    return average;
+}
+
+void ko_qv_sfnr(const Average& average, Nv12<uint8_t> out) {
+    smooth(average.epsilons, blend_block, average.picture.luma, out.luma);
+    filter_colours(average.picture, out,
+                   [&](auto from, auto to) { smooth(average.epsilons, blend_block / 2, from, to); });
     ko_qv_log_ko_frame("Sfnr", {out});
 }

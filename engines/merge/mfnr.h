@@ -3,7 +3,8 @@
 #pragma once
 #include <span>
 
-#include "core/view.h"
+#include "core/image.h"
+#include "engines/enhance/guided_filter.h"
 
 struct MfnrSettings {
     double noise_sigma = 0;   // of each frame, in levels
@@ -15,6 +16,11 @@ struct MfnrSettings {
     bool are_warped = true;   // all frames but the first
 };
 
-// The frames lie on top of each other; a single one is its own result. All pictures have one size, and `out`
-// has memory of its own.
-void ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& settings, Nv12<uint8_t> out);
+// What at least two frames show on average. They lie on top of each other and have one size.
+struct Average {
+    Nv12Image picture;
+    Grid<uint16_t> epsilons;   // of the filter that smooths away what noise is left in each block
+};
+Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& settings);
+// The second half needs no frame any more: their memory is free for it.
+void ko_qv_sfnr(const Average& average, Nv12<uint8_t> out);

@@ -1,3 +1,4 @@
+#include "core/convert.h"
 #include "core/dump.h"
 #include "core/timer.h"
 #include "engines/enhance/sce.h"
@@ -7,14 +8,20 @@
 namespace {
 class UllV1Cpu : public UllV1Composition {
   public:
-    explicit UllV1Cpu(std::span<const Frame> burst)
-        : burst_(burst.begin(), burst.end()), picture_(burst[0].luma.size()) {}
+    explicit UllV1Cpu(std::span<const Frame> burst) : burst_(burst.begin(), burst.end()) {}
 
     std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
     std::vector<Frame> burst() override { return burst_; }
     void blend(const MfnrSettings& settings) override {
-        ko_qv_mfnr(burst_, settings, picture_);
+        const ZelSize size = burst_[0].luma.size();
+        if (burst_.size() == 1) {
+            picture_ = Nv12Image(size);
+            return copy(burst_[0], picture_);
+        }
+        const Average average = ko_qv_mfnr(burst_, settings);
         burst_.clear(), aligned_.clear();   // What follows takes their memory.
+        picture_ = Nv12Image(size);
+        ko_qv_sfnr(average, picture_);
     }
     void enhance(const ko_qv_sce_settings& settings) override {
         const StepTimer step("SCE");
@@ -26,7 +33,7 @@ class UllV1Cpu : public UllV1Composition {
   private:
     std::vector<Frame> burst_;
     std::vector<Nv12Image> aligned_;
-    const Nv12Image picture_;
+    Nv12Image picture_;
 };
 }
 
