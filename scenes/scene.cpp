@@ -67,30 +67,68 @@ Homography camera_motion(int width, int height, double dx, double dy, double deg
     return back * tilted * turned * to_centre;
 }
 
+namespace {
+struct Disc {
+    Disc(int column, int row, int size, uint32_t hashed)
+        : x((column + unit(hash(hashed, 1, 0))) * size),
+          y((row + unit(hash(hashed, 2, 0))) * size),
+          radius(size * (0.25f + 0.25f * unit(hash(hashed, 3, 0)))),
+          roughness(std::max(0.0f, unit(hash(hashed, 6, 0)) * 2 - 1)) {
+        const float brightness = 0.08f + 0.8f * unit(hash(hashed, 4, 0));
+        const auto tint = [&](uint32_t channel) {
+            return brightness * (0.9f + 0.2f * unit(hash(hashed, 5, channel)));
+        };
+        colour = {tint(0), tint(1), tint(2)};
+    }
+
+    // How much of a pixel lies within
+    float covers(double at_x, double at_y) const {
+        const double dx = at_x - x, dy = at_y - y, squared = dx * dx + dy * dy;
+        const double inner = std::max(radius - 2.0, 0.0), outer = radius + 2.0;   // nothing changes beyond
+        if (squared >= outer * outer) return 0;
+        return squared < inner * inner ? 1 : edge(radius - std::hypot(dx, dy));
+    }
+
+    double x, y;
+    float radius, roughness;
+    Rgb colour;
+};
+
+// A grid has one disc in some of its cells, centred there and at most as wide. These are the ones around the
+// last pixel, which mostly are the next one's, too.
+struct Discs {
+    void move_to(int to_column, int to_row, int size, uint32_t of_seed, float share) {
+        if (column == to_column && row == to_row && seed == of_seed && clutter == share) return;
+        column = to_column, row = to_row, seed = of_seed, clutter = share;
+        near.clear();
+        for (int cell = 0; cell < 9; ++cell) {
+            const int a = column + cell % 3 - 1, b = row + cell / 3 - 1;
+            const uint32_t hashed = hash(a, b, seed, size);
+            if (unit(hashed) <= share) near.emplace_back(a, b, size, hashed);
+        }
+    }
+
+    std::vector<Disc> near;
+    int column = INT32_MIN, row = 0;
+    uint32_t seed = 0;
+    float clutter = 0;
+};
+}
+
 Rgb Surfaces::operator()(double x, double y) const {
     Rgb colour{0.45f, 0.42f, 0.38f};
     float roughness = 0;
-    // One disc in each cell of a grid, the small ones on top.
-    for (const int size : {400, 170, 70, 28, 11}) {
-        const int i = static_cast<int>(std::floor(x / size)), j = static_cast<int>(std::floor(y / size));
-        for (int cell = 0; cell < 9; ++cell) {
-            const int a = i + cell % 3 - 1, b = j + cell / 3 - 1;
-            // A disc is centred in its cell and at most as wide: half of the cells are out of reach.
-            const double reach = size + 2;
-            if (std::abs(x - (a + 0.5) * size) > reach || std::abs(y - (b + 0.5) * size) > reach) continue;
-            const uint32_t h = hash(a, b, seed_, size);
-            if (unit(h) > (size > 100 ? 0.7f : clutter_)) continue;
-            const double cx = (a + unit(hash(h, 1, 0))) * size, cy = (b + unit(hash(h, 2, 0))) * size;
-            const float radius = size * (0.25f + 0.25f * unit(hash(h, 3, 0)));
-            if (std::abs(x - cx) > radius + 2 || std::abs(y - cy) > radius + 2) continue;
-            const float inside = edge(radius - std::hypot(x - cx, y - cy));
+    constexpr int sizes[] = {400, 170, 70, 28, 11};   // of the grids' cells: the small discs lie on top
+    static thread_local Discs discs[std::size(sizes)];
+    for (size_t i = 0; i < std::size(sizes); ++i) {
+        const int size = sizes[i];
+        discs[i].move_to(static_cast<int>(std::floor(x / size)), static_cast<int>(std::floor(y / size)), size,
+                         seed_, size > 100 ? 0.7f : clutter_);
+        for (const Disc& disc : discs[i].near) {
+            const float inside = disc.covers(x, y);
             if (inside == 0) continue;
-            const float brightness = 0.08f + 0.8f * unit(hash(h, 4, 0));
-            const auto tint = [&](uint32_t channel) {
-                return brightness * (0.9f + 0.2f * unit(hash(h, 5, channel)));
-            };
-            colour = mix(colour, {tint(0), tint(1), tint(2)}, inside);
-            roughness += (std::max(0.0f, unit(hash(h, 6, 0)) * 2 - 1) - roughness) * inside;
+            colour = mix(colour, disc.colour, inside);
+            roughness += (disc.roughness - roughness) * inside;
         }
     }
     if (roughness > 0) {

@@ -66,7 +66,7 @@ Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
             for (int x = column * side - 1; x < (column + 1) * side; ++x) {
                 const int at = std::clamp(x, 0, first.width / together - 1) * together + channel / 2;
                 const double d = first.nearest_row(y)[at] - other.nearest_row(y)[at] - lacking(i);
-                sum += std::min(std::pow(d, power), 32767.0);
+                sum += power == 1 ? d : std::min(d * d, 32767.0);
             }
         return sum / ((side + 1) * (side + 1));
     };
