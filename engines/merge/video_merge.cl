@@ -7,24 +7,24 @@ kernel void warped(global const uint16_t* from, DevicePlane plane, VideoShift sh
     warp(source, shift, destination, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
-kernel void ghosts_found(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),
-                         MergeLimits limits, global uint16_t* ghosts, DevicePlane map) {
+// These have a work item for each sample of the map, or of the count.
+kernel void ghosts_found(NV12_ARGUMENTS(const uint16_t, short_one), VideoShift shift,
+                         NV12_ARGUMENTS(const uint16_t, long_one), MergeLimits limits, global uint16_t* found,
+                         DevicePlane pairs) {
     const VideoExposure dark = NV12(short_one), bright = NV12(long_one);
-    const MutableSamples found = {ghosts, map};
-    find_ghosts(dark, bright, limits, found, get_global_id(0) * samples_at_once, get_global_id(1));
+    const MutableSamples to = {found, pairs};
+    find_ghosts(dark, shift, bright, limits, to, get_global_id(0), get_global_id(1));
 }
-
-kernel void ghosts_grown(global const uint16_t* ghosts, DevicePlane map, global uint16_t* grown,
-                         DevicePlane same_map) {
-    const ConstSamples from = {ghosts, map};
-    const MutableSamples to = {grown, same_map};
-    grow(from, to, get_global_id(0) * samples_at_once, get_global_id(1));
+kernel void ghosts_counted(global const uint16_t* found, DevicePlane pairs, global uint16_t* moved,
+                           DevicePlane one) {
+    const ConstSamples from = {found, pairs};
+    moved[one.offset] = white_moved(from);
 }
-kernel void ghosts_softened(global const uint16_t* ghosts, DevicePlane map, global uint16_t* soft,
-                            DevicePlane same_map) {
-    const ConstSamples from = {ghosts, map};
-    const MutableSamples to = {soft, same_map};
-    soften(from, to, get_global_id(0) * samples_at_once, get_global_id(1));
+kernel void ghosts_grown(global const uint16_t* found, DevicePlane pairs, global const uint16_t* moved,
+                         DevicePlane one, global uint16_t* ghosts, DevicePlane map) {
+    const ConstSamples from = {found, pairs};
+    const MutableSamples to = {ghosts, map};
+    grow(from, moved[one.offset], to, get_global_id(0), get_global_id(1));
 }
 
 kernel void merged(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),

@@ -58,14 +58,16 @@ class VhdrHost : public VhdrComposition {
             warp_row(from.luma, of_luma, luma_, 2 * block_row);
             warp_row(from.luma, of_luma, luma_, 2 * block_row + 1);
             warp_row(from.chroma, of_chroma, chroma_, block_row);
-            for_row(blocks_.width, block_row, [&](int first, int row) {
-                find_ghosts(pair_.short_one, pair_.long_one, limits, changeable(ghosts_), first, row);
+            if (block_row % ghost_rows) return;
+            for_row(blocks_.width, block_row / ghost_rows, [&](int first, int row) {
+                find_ghosts(pair_.short_one, of_luma, pair_.long_one, limits, changeable(found_),
+                            first / ghost_blocks, row);
             });
         });
-        for_samples(blocks_,
-                    [&](int first, int row) { grow(samples(ghosts_), changeable(grown_), first, row); });
-        for_samples(blocks_,
-                    [&](int first, int row) { soften(samples(grown_), changeable(ghosts_), first, row); });
+        const int white = white_moved(samples(found_));
+        for_samples({blocks_.width, ghosts_->height}, [&](int first, int row) {
+            grow(samples(found_), white, changeable(ghosts_), first / ghost_blocks, row);
+        });
         pair_.limits = limits;
     }
     void map_tones(const ToneCurves& curves) override {
@@ -89,7 +91,7 @@ class VhdrHost : public VhdrComposition {
     const Levels short_levels_ = levels_of(picture_.luma.size()),
                  long_levels_ = levels_of(picture_.luma.size());
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
-    const Image<uint16_t> ghosts_{blocks_}, grown_{blocks_};
+    const Image<uint16_t> ghosts_{ghost_map(blocks_)}, found_{{2 * ghosts_->width, ghosts_->height}};
     AlignedPair pair_{{samples(luma_), samples(chroma_)},
                       {samples(frames_.long_one.luma), samples(frames_.long_one.chroma)},
                       samples(ghosts_),

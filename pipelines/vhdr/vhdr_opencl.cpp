@@ -19,8 +19,9 @@ struct Workshop {
           accelerator(std::move(accelerator)),
           blocks{frame.width / 2, frame.height / 2},
           moved(device, frame),
-          ghosts(device, blocks),
-          grown(device, blocks) {
+          ghosts(device, ghost_map(blocks)),
+          found(device, {2 * ghosts.size().width, ghosts.size().height}),
+          white_moved(device, {1, 1}) {
         for (int i = finest_level; i <= coarsest_level; ++i) {
             short_levels[i] = {device, size_of_level(frame, i)};
             long_levels[i] = {device, size_of_level(frame, i)};
@@ -36,13 +37,13 @@ struct Workshop {
     const ZelSize blocks;                                   // of 2x2 pixels
     Levels short_levels, long_levels;
     const DeviceNv12<uint16_t> moved;   // the short exposure
-    const DeviceImage<uint16_t> ghosts, grown;
+    const DeviceImage<uint16_t> ghosts, found, white_moved;
     HostEvents pairs;
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
         warped{device, merge, "warped"}, ghosts_found{device, merge, "ghosts_found"},
-        ghosts_grown{device, merge, "ghosts_grown"}, ghosts_softened{device, merge, "ghosts_softened"},
+        ghosts_counted{device, merge, "ghosts_counted"}, ghosts_grown{device, merge, "ghosts_grown"},
         merged{device, merge, "merged"}, tones_mapped{device, tone_mapping, "tones_mapped"};
 };
 
@@ -77,11 +78,13 @@ class VhdrOpencl : public VhdrComposition {
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         seen_levels_.clear();
         const auto& [luma, chroma] = shop_.moved;
-        shop_.warped.run(luma.size(), short_one_.luma, VideoShift{2 * motion.x, 2 * motion.y, 1}, luma);
+        const VideoShift of_luma{2 * motion.x, 2 * motion.y, 1};
+        shop_.warped.run(luma.size(), short_one_.luma, of_luma, luma);
         shop_.warped.run(chroma.size(), short_one_.chroma, VideoShift{motion.x, motion.y, 2}, chroma);
-        shop_.ghosts_found.run(shop_.blocks, shop_.moved, long_one_, limits, shop_.ghosts);
-        shop_.ghosts_grown.run(shop_.blocks, shop_.ghosts, shop_.grown);
-        shop_.ghosts_softened.run(shop_.blocks, shop_.grown, shop_.ghosts);
+        const ZelSize map = shop_.ghosts.size();
+        shop_.ghosts_found.run_items(map, shop_.moved, of_luma, long_one_, limits, shop_.found);
+        shop_.ghosts_counted.run_items({1, 1}, shop_.found, shop_.white_moved);
+        shop_.ghosts_grown.run_items(map, shop_.found, shop_.white_moved, shop_.ghosts);
         limits_ = limits;
     }
     void map_tones(const ToneCurves& curves) override {

@@ -19,15 +19,12 @@ MergeLimits merge_limits(const MergeTuning& t, float exposure_ratio) {
     const auto samples = [](int level) { return level / 255.0f * 65535; };
     MergeLimits limits{};
     limits.to_short = 1 / exposure_ratio;
+    limits.white = samples(t.mrg_blend_thr_high);
     limits.blend_from = samples(t.mrg_blend_thr_low);
     limits.blend_slope = slope(limits.blend_from, samples(t.mrg_blend_thr_high));
     // From 1/32 of white on, a difference counts. Noise may reach that: it does no harm to take the long
     // exposure.
     limits.moved_slope = 32 / samples(255) * exposure_ratio;
-    limits.bright = samples(t.mrg_dg_excl_thr);
-    limits.dark = samples(t.mrg_dg_sens) / exposure_ratio;
-    float darker = samples(t.mrg_dg_sens - t.mrg_dg_softness) / exposure_ratio;
-    limits.dark_slope = slope(darker, limits.dark);
     return limits;
 }
 

@@ -7,9 +7,7 @@
 
 // Levels of brightness, of 255
 struct MergeTuning {
-    // Something moved where the long exposure is brighter than `excl_thr`, but the short one, at the same
-    // scale, darker than `sens`. It is certain where that is darker by `softness`.
-    int mrg_dg_sens = 123, mrg_dg_softness = 123, mrg_dg_excl_thr = 123;
+    int mrg_dg_sens = 123, mrg_dg_softness = 123, mrg_dg_excl_thr = 123;   // have no effect
     // Of the long exposure: between these, the short one counts more and more.
     int mrg_blend_thr_high = 255, mrg_blend_thr_low = 100;
 };

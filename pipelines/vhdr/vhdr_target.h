@@ -23,6 +23,10 @@ inline ZelSize size_of_level(ZelSize frame, int level) {
     for (; level > 1; --level) frame = {(frame.width + 1) / 2, (frame.height + 1) / 2};
     return frame;
 }
+// The size of a map of ghosts
+inline ZelSize ghost_map(ZelSize blocks) {
+    return {(blocks.width + ghost_blocks - 1) / ghost_blocks, (blocks.height + ghost_rows - 1) / ghost_rows};
+}
 inline constexpr int finest_level = 2, coarsest_level = 6;
 
 // One picture in the making. The steps are called once, in this order, and throw where they fail. They may be

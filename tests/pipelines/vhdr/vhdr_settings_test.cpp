@@ -9,21 +9,16 @@ TEST(VhdrSettings, MergeLimitsFollowTheExposures) {
     const struct {
         const char* name;
         MergeTuning tuning;
-        float ratio, dark, dark_width, blend_from, blend_width;
+        float ratio, white, blend_from, blend_width;
     } cases[] = {
-        {"defaults", {}, 4, 7902.75f, 7902.75f, 25700, 39835},
-        {"equal exposures", {}, 1, 31611, 31611, 25700, 39835},
-        {"a small softness", {123, 41}, 2, 15805.5f, 5268.5f, 25700, 39835},
-        {"more softness than sensitivity", {100, 200}, 1, 25700, 51400, 25700, 39835},
-        {"no softness", {123, 0}, 1, 31611, 1 / 256.0f, 25700, 39835},
-        {"equal blend limits", {123, 123, 123, 229, 229}, 4, 7902.75f, 7902.75f, 58853, 1 / 256.0f},
+        {"defaults", {}, 4, 65535, 25700, 39835},
+        {"equal exposures", {}, 1, 65535, 25700, 39835},
+        {"equal blend limits", {123, 123, 123, 229, 229}, 4, 58853, 58853, 1 / 256.0f},
     };
     for (const auto& c : cases) {
         const MergeLimits limits = merge_limits(c.tuning, c.ratio);
         EXPECT_FLOAT_EQ(limits.to_short, 1 / c.ratio) << c.name;
-        EXPECT_FLOAT_EQ(limits.bright, 31611) << c.name;
-        EXPECT_FLOAT_EQ(limits.dark, c.dark) << c.name;
-        EXPECT_FLOAT_EQ(1 / limits.dark_slope, c.dark_width) << c.name;
+        EXPECT_FLOAT_EQ(limits.white, c.white) << c.name;
         EXPECT_NEAR(limits.blend_from, c.blend_from, 0.01) << c.name;
         EXPECT_FLOAT_EQ(1 / limits.blend_slope, c.blend_width) << c.name;
     }

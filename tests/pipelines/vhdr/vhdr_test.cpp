@@ -126,6 +126,8 @@ TEST_F(Vhdr, AllTargetsWriteTheSameBytesAndNoOthers) {
         {"a whole picture", 1280, 720, 12, 4, unchanged},
         {"a high ratio", 1280, 720, 0, 16, unchanged},
         {"equal blend limits", 130, 66, 8, 4, [](ko_vhdr_config& c) { c.mrg_blend_thr_low = 255; }},
+        {"a white ball that rolls", 1280, 720, 0, 4,
+         [](ko_vhdr_config& c) { c.mrg_blend_thr_low = 40, c.mrg_blend_thr_high = 60; }},
         {"no sense in the tables", 130, 66, 0, 4,
          [](ko_vhdr_config& c) {
              const float nonsense[] = {-5, NAN, 1e38f, -1e38f, INFINITY, -INFINITY, 0.5f};
@@ -337,16 +339,58 @@ TEST_F(Vhdr, AnAcceleratorFindsTheSameMotion) {
     }
 }
 
+// NV12 without colour
+template <class Light> std::array<Image<uint16_t>, 2> grey(ZelSize size, const Light& light) {
+    std::array<Image<uint16_t>, 2> planes{Image<uint16_t>(size),
+                                          Image<uint16_t>({size.width, size.height / 2})};
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 0; x < size.width; ++x) planes[0]->row(y)[x] = std::min(light(x, y), 65535);
+    for (int y = 0; y < size.height / 2; ++y) std::fill_n(planes[1]->row(y), size.width, 32768);
+    return planes;
+}
+
+TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
+    constexpr ZelSize size{1000, 300};
+    constexpr int in_short = 800, in_long = 150, ratio = 4;   // where the ball is
+    const struct {
+        const char* name;
+        int ball, wall;   // in the short exposure; from 16384 on, the long one is white
+        int shown;
+    } cases[] = {
+        {"black before grey", 200, 10000, in_long},
+        {"black before white", 200, 30000, in_short},
+        {"light grey before white", 12000, 30000, in_short},
+        {"white before black", 30000, 200, in_short},
+    };
+    const Image<uint16_t> luma(size), u({500, 150}), v({500, 150});
+    for (const auto& c : cases) {
+        const auto take = [&](int place, int exposure) {
+            return grey(size, [&](int x, int y) {
+                return (std::hypot(x - place, y - 150) < 50 ? c.ball : c.wall) * exposure;
+            });
+        };
+        const auto short_one = take(in_short, 1), long_one = take(in_long, ratio);
+        for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+            const auto pair =
+                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+            pair->merge({0, 0}, merge_limits({}, ratio));
+            const Plane<const uint16_t> green = pair->merged()[1];
+            int wrong = 0;
+            for (int y = 0; y < size.height; ++y)
+                for (int x = 0; x < size.width; ++x) {
+                    const int light = std::hypot(x - c.shown, y - 150) < 50 ? c.ball : c.wall;
+                    wrong += std::abs(green.row(y)[x] - light) > 50;
+                }
+            EXPECT_EQ(wrong, 0) << c.name;
+        }
+    }
+}
+
 TEST_F(Vhdr, ShowsTheMergedPicture) {
     constexpr ZelSize size{130, 66};
-    const auto grey = [&](uint16_t level) {
-        std::array<Image<uint16_t>, 2> planes{Image<uint16_t>(size), Image<uint16_t>({130, 33})};
-        for (int y = 0; y < size.height; ++y) std::fill_n(planes[0]->row(y), size.width, level);
-        for (int y = 0; y < size.height / 2; ++y) std::fill_n(planes[1]->row(y), size.width, 32768);
-        return planes;
-    };
     // Where nothing is white, the long exposure counts alone.
-    const auto short_one = grey(7000), long_one = grey(20000);
+    const auto short_one = grey(size, [](int, int) { return 7000; }),
+               long_one = grey(size, [](int, int) { return 20000; });
     const Image<uint16_t> luma(size), u({65, 33}), v({65, 33});
     for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
         const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
