@@ -388,16 +388,26 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
 
 TEST_F(Vhdr, ShowsTheMergedPicture) {
     constexpr ZelSize size{130, 66};
-    // Where nothing is white, the long exposure counts alone.
-    const auto short_one = grey(size, [](int, int) { return 7000; }),
-               long_one = grey(size, [](int, int) { return 20000; });
+    const struct {
+        const char* name;
+        int short_one, long_one, merged, tolerance;
+    } cases[] = {
+        {"the long exposure alone, where nothing is white", 7000, 20000, 5000, 2},
+        {"the short one, where noise keeps the long one from white", 21300, 64000, 21300, 400},
+    };
     const Image<uint16_t> luma(size), u({65, 33}), v({65, 33});
-    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-        pair->merge({0, 0}, merge_limits({}, 4));
-        for (const Plane<const uint16_t>& colour : pair->merged())
-            for (int y = 0; y < size.height; ++y)
-                for (int x = 0; x < size.width; ++x) ASSERT_NEAR(colour.row(y)[x], 5000, 2) << x << " " << y;
+    for (const auto& c : cases) {
+        const auto short_one = grey(size, [&](int, int) { return c.short_one; }),
+                   long_one = grey(size, [&](int, int) { return c.long_one; });
+        for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+            const auto pair =
+                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+            pair->merge({0, 0}, merge_limits({}, 4));
+            for (const Plane<const uint16_t>& colour : pair->merged())
+                for (int y = 0; y < size.height; ++y)
+                    for (int x = 0; x < size.width; ++x)
+                        ASSERT_NEAR(colour.row(y)[x], c.merged, c.tolerance) << c.name;
+        }
     }
 }
 
