@@ -4,17 +4,21 @@
 #include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
 
+std::vector<GlobalMotion> find_motions(std::span<const Frame> burst) {
+    const Pyramid reference = [&] {
+        const StepTimer step("Multires");
+        return reference_pyramid(burst[0].luma);
+    }();
+    const StepTimer step("AlignEst", 1);
+    std::vector<GlobalMotion> motions(burst.size() - 1);
+    parallel_for(static_cast<int>(motions.size()),
+                 [&](int i) { motions[i] = ko_qv_global_me(reference, burst[i + 1].luma); });
+    return motions;
+}
+
 std::vector<GlobalMotion> put_onto_first(std::vector<Frame>& burst, std::vector<Nv12Image>& warped) {
-    const int count = static_cast<int>(burst.size()) - 1;
-    std::vector<GlobalMotion> motions(count);
-    {
-        const Pyramid reference = [&] {
-            const StepTimer step("Multires");
-            return reference_pyramid(burst[0].luma);
-        }();
-        const StepTimer step("AlignEst", 1);
-        parallel_for(count, [&](int i) { motions[i] = ko_qv_global_me(reference, burst[i + 1].luma); });
-    }
+    const std::vector<GlobalMotion> motions = find_motions(burst);
+    const int count = static_cast<int>(motions.size());
     const StepTimer step("Warping", 2);
     warped.resize(count);
     parallel_for(count, [&](int i) {

@@ -1,9 +1,8 @@
 #include "core/error.h"
 #include "engines/enhance/sce.h"
-#include "engines/registration/align.h"
+#include "engines/registration/register.h"
 #include "pipelines/still/ipu/extensions.h"
 #include "pipelines/still/ull_v1.h"
-#include "platform/parallel.h"
 
 namespace {
 // Enough for the padded frame of the warp and for the enhancement, which always takes so much
@@ -66,14 +65,11 @@ class UllV1Ipu : public UllV1Composition {
 
 std::vector<GlobalMotion> UllV1Ipu::align() {
     const ZelSize size = burst_[0].luma.size();
-    const Pyramid reference = reference_pyramid(burst_[0].luma);
-    const int others = static_cast<int>(burst_.size()) - 1;
-    std::vector<GlobalMotion> motions(others);
-    parallel_for(others, [&](int i) { motions[i] = ko_qv_global_me(reference, burst_[i + 1].luma); });
+    std::vector<GlobalMotion> motions = find_motions(burst_);
 
     std::vector<Frame> usable{burst_[0]};
     std::vector<uint32_t> moved;   // those that the unit has to warp, by the grids in this order
-    for (int i = 0; i < others; ++i) {
+    for (size_t i = 0; i < motions.size(); ++i) {
         auto& [motion, is_lost] = motions[i];
         const int32_t mode = ko_qv_isp_warp_mode(unit_.context->acceleration);
         is_lost = is_lost || !ko_qv_warp_calc_coordinates(unit_.grids[moved.size()], size, motion, mode);

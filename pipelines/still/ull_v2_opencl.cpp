@@ -2,10 +2,9 @@
 #include "engines/enhance/denoise_chroma_cl.h"
 #include "engines/enhance/denoise_luma_cl.h"
 #include "engines/merge/blend_cl.h"
-#include "engines/registration/align.h"
+#include "engines/registration/register.h"
 #include "engines/registration/warp_cl.h"
 #include "pipelines/still/ull_v2.h"
-#include "platform/parallel.h"
 
 namespace {
 // What one picture leaves for the next
@@ -33,9 +32,7 @@ class UllV2Opencl : public UllV2Composition {
           blended_(engines.blended.of_size(engines.device, picture.luma.size())[0]) {}
 
     std::vector<GlobalMotion> align() override {
-        const Pyramid reference = reference_pyramid(host_frames_[0].luma);
-        std::vector<GlobalMotion> motions(2);
-        parallel_for(2, [&](int i) { motions[i] = ko_qv_global_me(reference, host_frames_[i + 1].luma); });
+        const std::vector<GlobalMotion> motions = find_motions(host_frames_);
         for (int i = 0; i < 2; ++i) {
             usable_[i] = !motions[i].is_lost;
             if (usable_[i]) engines_.warp.run(frames_[i + 1], motions[i].motion, aligned_[i]);
