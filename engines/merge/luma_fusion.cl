@@ -24,12 +24,18 @@ static inline void expand(global const uint8_t* from, DevicePlane smaller, int f
         return;
     }
     uint8_t loaded[3][samples_at_once + 2];
-    int16_t down[samples_at_once + 2];
+    int16_t down[samples_at_once + 2], pairs[samples_at_once + 1];
     for (int i = 0; i < 3; ++i)
         load_bytes(from, smaller, first - 1, y / 2 + i - 1, samples_at_once + 2, loaded[i]);
     const uint8_t* const rows[] = {loaded[0], loaded[1], loaded[2]};
     expand_down(rows, y, samples_at_once + 2, down);
-    expand_across(down, columns_at_once, to);
+    // As expand_across, but by sums of two neighbours: devices that are processors make no vector code of a
+    // loop whose rounds share more.
+    for (int i = 0; i <= samples_at_once; ++i) pairs[i] = down[i] + down[i + 1];
+    for (int i = 0; i < samples_at_once; ++i) {
+        to[2 * i] = rounded_16(pairs[i] + 4 * down[i + 1] + pairs[i + 1], 3);
+        to[2 * i + 1] = rounded_16(pairs[i + 1], 1);
+    }
 }
 
 // One level of the pyramids. A work item makes twice `samples_at_once` samples, since two of a row lie upon
