@@ -13,19 +13,18 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint8_t, reference), constant Degh
 // own.
 kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int gain, int inverted,
                     global uint8_t* to, DevicePlane same_map) {
-    enum { reach = 4, most_in_group = 64 };   // the largest radius; samples of a row, on every device
-    local uint16_t columns[most_in_group + 2 * reach];
+    enum { reach = 4, most_in_group = 64 };      // the largest radius; samples of a row, on every device
+    local uint16_t columns[2 * most_in_group];   // with room for what items load beyond the last one
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     const int in_group = get_local_size(0) * samples_at_once, own = get_local_id(0) * samples_at_once;
     for (int i = own; i < in_group + 2 * reach; i += in_group) {
         uint8_t row[samples_at_once];
         uint16_t sums[samples_at_once] = {0};
-        const int count = min(samples_at_once, in_group + 2 * reach - i);
         for (int below = -radius; below <= radius; ++below) {
-            load_bytes(from, map, first - own - reach + i, y + below, count, row);
-            for (int k = 0; k < count; ++k) sums[k] += row[k];
+            load_bytes(from, map, first - own - reach + i, y + below, samples_at_once, row);
+            for (int k = 0; k < samples_at_once; ++k) sums[k] += row[k];
         }
-        for (int k = 0; k < count; ++k) columns[i + k] = sums[k];
+        for (int k = 0; k < samples_at_once; ++k) columns[i + k] = sums[k];
     }
     barrier(CLK_LOCAL_MEM_FENCE);
 
