@@ -8,12 +8,15 @@ typedef struct Motion {
 
 static inline uint64_t sum(const uint64_t* c, uint32_t x, uint32_t y) { return c[0] * x + c[1] * y + c[2]; }
 
+// Numbers beyond those of 32 bits become the last ones.
+static inline int to_int(float value) { return (int)clamp(value, -2147483648.0f, 2147483520.0f); }
+
 // dividend / divisor, within the source. Single precision finds it nearly, in 4096ths, and then the rest from
 // the remainder, which fits into 64 bits even where its terms don't. `part` is 1 / divisor.
 static inline float position(uint64_t dividend, uint64_t divisor, float part, int last) {
-    const int64_t nearly = convert_int_sat((int)(dividend >> 32) * part * (1 << 21));
+    const int64_t nearly = to_int((int)(dividend >> 32) * part * (1 << 21));
     const uint64_t remainder = (dividend << 21) - nearly * divisor;
-    const int64_t quotient = nearly * (1 << 24) + convert_int_sat((int)(remainder >> 32) * part * (1 << 24));
+    const int64_t quotient = nearly * (1 << 24) + to_int((int)(remainder >> 32) * part * (1 << 24));
     return clamp(quotient * (1 / 68719476736.0f), 0.0f, (float)last);
 }
 
