@@ -24,7 +24,10 @@ void for_each_plane(const View<const uint8_t>& src, const View<uint8_t>& dst, co
         if (!from[i].data) return;
         if (from[i].step == 1) return body(from[i], to[i], i);
         const Image<uint8_t> alone(from[i].size()), scaled(to[i].size());
-        copy(from[i], {alone, 1});
+        parallel_for_bands(alone->height, 128, [&](int y, int end) {
+            const ZelRect band{0, y, alone->width, end - y};
+            copy({from[i].part(band), from[i].step}, {alone->part(band), 1});
+        });
         body(alone, scaled, i);
         copy({scaled, 1}, to[i]);
     });
@@ -44,12 +47,20 @@ void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpo
     check(zelImgResizeGetSize_8u(from, to, interpolation, 0, &spec_size, &init_size));
     std::vector<uint8_t> spec_memory(spec_size), init_buffer(init_size);
     ZelResizeSpec* const spec = reinterpret_cast<ZelResizeSpec*>(spec_memory.data());
+    const auto source_row = [&](int64_t y) -> int {   // where zel expects the source of a band to begin
+        const bool is_exact = interpolation == zelInterNearest || interpolation == zelInterSuper;
+        return is_exact ? y * from.height / to.height : y * (static_cast<double>(from.height) / to.height);
+    };
     const auto run = [&](ZelStatus init_status, auto* resize, auto... border) {
         check(init_status);
-        int buffer_size;
-        check(zelImgResizeGetBufferSize(spec, to, 1, &buffer_size));
-        std::vector<uint8_t> buffer(buffer_size);
-        check(resize(src.data, src.stride, dst.data, dst.stride, {0, 0}, to, border..., spec, buffer.data()));
+        parallel_for_bands(to.height, 128, [&](int y, int end) {
+            const ZelSize band{to.width, end - y};
+            int buffer_size;
+            check(zelImgResizeGetBufferSize(spec, band, 1, &buffer_size));
+            std::vector<uint8_t> buffer(buffer_size);
+            check(resize(src.row(source_row(y)), src.stride, dst.row(y), dst.stride, {0, y}, band, border...,
+                         spec, buffer.data()));
+        });
     };
     constexpr std::nullptr_t no_colour = nullptr;
     switch (interpolation) {

@@ -9,6 +9,7 @@
 
 namespace {
 constexpr ZelSize small{16, 14}, large{25, 22};
+constexpr ZelSize high{12, 300}, lower{6, 270};   // which are scaled in several bands
 
 // Each plane of a different brightness, so that samples of the wrong one show.
 Picture slopes(Layout layout, ZelSize size) {
@@ -97,7 +98,7 @@ TEST(Scale, PicturesOfEveryLayoutFollowTheFormula) {
                                                       {3, weighted(2, cubic)},
                                                       {4, area},
                                                       {5, weighted(3, lanczos)}};
-    for (const auto& [from, to] : {std::pair{small, large}, {large, small}, {small, small}})
+    for (const auto& [from, to] : {std::pair{small, large}, {large, small}, {small, small}, {high, lower}})
         for (const auto& [interpolation, formula] : interpolations) {
             const double tolerance = interpolation ? 1 : 0;
             const bool refused = interpolation == 4 && to.width > from.width;
