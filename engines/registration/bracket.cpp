@@ -22,7 +22,15 @@ int bracket_levels(ZelSize frame) {
 
 std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame) {
     // Levels above are what was white in one of the two: they show no motion.
-    return ko_qv_fit_model(reference, frame, {.range_high = 250});
+    FitSettings settings{.range_high = 250};
+    const std::optional<Motion> motion = ko_qv_fit_model(reference, frame, settings);
+    if (motion && !ko_qv_warp_exceeds_envelope(reference.level(0).size(), *motion)) return motion;
+    // Before an even sky, somebody who walks by leads the fit astray: too few other points tell of a
+    // perspective. Hands mostly shift and turn a camera, for which fewer are enough.
+    settings.model = MotionModel::rigid;
+    settings.points_wanted = 1200;
+    const std::optional<Motion> rigid = ko_qv_fit_model(reference, frame, settings);
+    return rigid ? rigid : motion;
 }
 
 GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame,

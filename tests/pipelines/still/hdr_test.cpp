@@ -143,6 +143,25 @@ TEST_P(EveryHdr, SomebodyGreyLeavesNoColourInACloud) {
     EXPECT_LT(difference / 80 / 160, 2.3);
 }
 
+// An even sky doesn't tell how the camera moved, and a balloon before it misleads. The sky must not be left
+// as white as the middle exposure has it.
+TEST_P(EveryHdr, ABalloonBeforeAnEvenSkyLosesNoExposure) {
+    const Surfaces surfaces(5);
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i) {
+        const auto light = [&](double x, double y) -> Rgb {
+            if (y > 0.6 * height) return surfaces(x, y) * 0.5f;
+            return std::hypot(x - 160 * (i + 1), y - 140) < 90 ? Rgb{0.1f, 0.1f, 0.1f}
+                                                               : Rgb{1.4f, 1.5f, 1.6f};
+        };
+        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); },
+               {identity, sensor_noise(4), 10u + i}, burst.frames[i]);
+    }
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    for (const int x : {30, 160, 480, 610}) EXPECT_LT(luma_at(*burst.out, x, 140), 220) << x;
+}
+
 TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     for (const double dark : {28, 120}) {   // found, but beyond what is warped; and not found
         const Burst far = shifted_bracket(dark, 3);
