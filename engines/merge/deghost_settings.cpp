@@ -96,6 +96,8 @@ static std::optional<Colour> median_colour(const RgbHistograms& histograms, int6
 
 std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostTables& first_match) {
     constexpr int white = 250, most = 32;   // levels; where somebody moved, the first match is up to 15 off
+    // What is white in the reference was at least as bright as its match tells.
+    constexpr int most_below_white = 16;
     const ZelSize size = size_in_blocks(reference);
     const auto count = [&](int first, int row, auto& counts) {
         uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once], matched[4][samples_at_once],
@@ -107,7 +109,9 @@ std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const Deg
             for (int pixel = 0; pixel < 4; ++pixel)
                 for (int i = 0; i < samples_at_once; ++i) {
                     const int16_t more = seen[c][pixel][i] - matched[pixel][i];
-                    moved[pixel][i] |= (more < -most) | ((more > most) & (shown[c][pixel][i] < white));
+                    const bool is_white = shown[c][pixel][i] >= white;
+                    moved[pixel][i] |=
+                        (more < -(is_white ? most_below_white : most)) | ((more > most) & !is_white);
                 }
         }
         auto& [of_reference, of_frame, of_white] = counts;

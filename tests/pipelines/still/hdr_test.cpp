@@ -162,6 +162,22 @@ TEST_P(EveryHdr, ABalloonBeforeAnEvenSkyLosesNoExposure) {
     for (const int x : {30, 160, 480, 610}) EXPECT_LT(luma_at(*burst.out, x, 140), 220) << x;
 }
 
+TEST_P(EveryHdr, AWhiteBalloonBeforeAGreySkyIsShownOnce) {
+    const Surfaces surfaces(5);
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i) {
+        const auto light = [&](double x, double y) -> Rgb {
+            if (y > 0.6 * height) return surfaces(x, y) * 0.5f;
+            return std::hypot(x - 160 * (i + 1), y - 140) < 40 ? Rgb{2, 2, 2} : Rgb{0.6f, 0.6f, 0.6f};
+        };
+        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); }, {}, burst.frames[i]);
+    }
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    for (const int x : {160, 480})
+        EXPECT_NEAR(luma_at(*burst.out, x, 140), luma_at(*burst.out, x + 70, 140), 12) << x;
+}
+
 TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     for (const double dark : {28, 120}) {   // found, but beyond what is warped; and not found
         const Burst far = shifted_bracket(dark, 3);
