@@ -187,7 +187,7 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
         bridge_gaps(reference[channel], frame[channel], match);
         tables.ranges[channel] = {std::max(match[settings.range_low], settings.range_low),
                                   std::min(match[settings.range_high], settings.range_high), match[24],
-                                  match[190]};
+                                  match[220]};
         tables.white[channel] = white ? (*white)[channel] : 0;
     }
     if (!settings.top_ramp_length) return;

@@ -95,7 +95,7 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         const float size = std::abs(matched - seen), sign = matched < seen ? -1 : 1;
         const float margin = std::floor(std::max(p.tables.match[c][24] - matched, 0.0f) / 4);
         difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
-        const bool hides = !below[c] || (matched < seen && matched >= p.tables.match[c][190]);
+        const bool hides = !below[c] || (matched < seen && matched >= p.tables.match[c][220]);
         beside_white[c] = hides ? 0 : sign * std::max(size - 48, 0.0f);
         has_white = has_white || !below[c];
         counts = counts || beside_white[c] != 0;

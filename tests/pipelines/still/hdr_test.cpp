@@ -162,20 +162,23 @@ TEST_P(EveryHdr, ABalloonBeforeAnEvenSkyLosesNoExposure) {
     for (const int x : {30, 160, 480, 610}) EXPECT_LT(luma_at(*burst.out, x, 140), 220) << x;
 }
 
-TEST_P(EveryHdr, AWhiteBalloonBeforeAGreySkyIsShownOnce) {
+TEST_P(EveryHdr, AWhiteBalloonBeforeTheSkyIsShownOnce) {
     const Surfaces surfaces(5);
-    Burst burst(width, height, 3);
-    for (int i = 0; i < 3; ++i) {
-        const auto light = [&](double x, double y) -> Rgb {
-            if (y > 0.6 * height) return surfaces(x, y) * 0.5f;
-            return std::hypot(x - 160 * (i + 1), y - 140) < 40 ? Rgb{2, 2, 2} : Rgb{0.6f, 0.6f, 0.6f};
-        };
-        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); }, {}, burst.frames[i]);
+    for (const Rgb sky : {Rgb{0.6f, 0.6f, 0.6f}, Rgb{0.56f, 0.7f, 1}}) {
+        Burst burst(width, height, 3);
+        for (int i = 0; i < 3; ++i) {
+            const auto light = [&](double x, double y) -> Rgb {
+                if (y > 0.6 * height) return surfaces(x, y) * 0.5f;
+                return std::hypot(x - 160 * (i + 1), y - 140) < 40 ? Rgb{2, 2, 2} : sky;
+            };
+            render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); }, {}, burst.frames[i]);
+        }
+        scale_postviews(burst);
+        ASSERT_EQ(compose(burst), 0);
+        for (const int x : {160, 480})
+            EXPECT_NEAR(luma_at(*burst.out, x, 140), luma_at(*burst.out, x + 70, 140), 12)
+                << x << ", red " << sky.r;
     }
-    scale_postviews(burst);
-    ASSERT_EQ(compose(burst), 0);
-    for (const int x : {160, 480})
-        EXPECT_NEAR(luma_at(*burst.out, x, 140), luma_at(*burst.out, x + 70, 140), 12) << x;
 }
 
 TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
