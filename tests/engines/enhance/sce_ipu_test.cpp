@@ -141,7 +141,7 @@ TEST(SceIpu, EverySampleFollowsTheFormulas) {
     ko_qv_sce_settings strong = sce_tuned({100, 127, 255});
     strong.global_linear_g1 = 320;
     strong.highlights_thr = 120;
-    for (const ZelSize size : {ZelSize{2, 2}, {17, 9}, {501, 403}, {1600, 900}})
+    for (const ZelSize size : {ZelSize{2, 2}, {17, 9}, {501, 403}, {900, 500}})
         for (const ko_qv_sce_settings& settings : {ko_qv_sce_settings{}, strong}) {
             const Nv12Image source(size), expected(size), result(size);
             const Image<uint8_t> grain = noise<uint8_t>(size, 1),

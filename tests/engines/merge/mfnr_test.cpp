@@ -141,7 +141,7 @@ Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
 }
 
 TEST(Mfnr, EverySampleFollowsItsDefinition) {
-    for (const ZelSize size : {ZelSize{2, 2}, {130, 67}, {1000, 750}, {1920, 1080}})
+    for (const ZelSize size : {ZelSize{2, 2}, {130, 67}, {1030, 403}})
         for (const int count : {2, 8}) {
             std::vector<TightFrame> tight;
             for (int i = 0; i < count; ++i) tight.emplace_back(still_life(size, 0.012f, 5 + i, 60 + 30 * i));

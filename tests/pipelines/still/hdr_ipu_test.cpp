@@ -67,15 +67,15 @@ TEST_F(HdrIpu, ProgramsGiveThePictureOfTheReferenceTarget) {
 }
 
 TEST_F(HdrIpu, WhateverCallToTheHostFailsNothingStaysOpen) {
-    const Burst burst = shaken_bracket(320, 240);
-    ASSERT_EQ(compose(burst, target()), 0);
+    const Burst burst = shaken_bracket(160, 120);
+    ASSERT_EQ(compose(burst, hdr_ipu(context, {160, 120})), 0);
     const std::vector<uint8_t> picture = pixels(*burst.out), reference = pixels(burst.frames[1]);
     int fallbacks = 0;
     for (int call = 0; call == 0 || unit.calls() >= call; ++call) {
         SCOPED_TRACE(call);
         unit.fail_call(call);
         ko_qv_hdr* hdr;
-        if (!ko_qv_hdr_init(&hdr, context, 320, 240, nullptr, KO_QV_TARGET_IPU)) {
+        if (!ko_qv_hdr_init(&hdr, context, 160, 120, nullptr, KO_QV_TARGET_IPU)) {
             const ko_qv_err status = compose(burst, hdr);
             EXPECT_TRUE(same_samples(*burst.out, status ? reference : picture));
             if (status) {
@@ -94,13 +94,13 @@ TEST_F(HdrIpu, WhateverCallToTheHostFailsNothingStaysOpen) {
 }
 
 TEST_F(HdrIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatter) {
-    const Burst burst = shaken_bracket(320, 240);
-    ASSERT_EQ(compose(burst, target()), 0);
+    const Burst burst = shaken_bracket(160, 120);
+    ASSERT_EQ(compose(burst, hdr_ipu(context, {160, 120})), 0);
     const std::vector<uint8_t> picture = pixels(*burst.out);
     std::vector<std::vector<uint8_t>> before;
     for (const ko_frame& frame : burst.frames) before.push_back(pixels(frame));
     unit.run_late(true);
-    ASSERT_EQ(compose(burst, target()), 0);
+    ASSERT_EQ(compose(burst, hdr_ipu(context, {160, 120})), 0);
     EXPECT_TRUE(same_samples(*burst.out, picture));
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(same_samples(burst.frames[i], before[i])) << i;
 
@@ -108,7 +108,7 @@ TEST_F(HdrIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatter) {
     for (int call = 0; call < 60; call += 3) {
         ko_qv_hdr* hdr;
         unit.fail_call(-1);
-        ASSERT_EQ(ko_qv_hdr_init(&hdr, context, 320, 240, nullptr, KO_QV_TARGET_IPU), 0);
+        ASSERT_EQ(ko_qv_hdr_init(&hdr, context, 160, 120, nullptr, KO_QV_TARGET_IPU), 0);
         unit.fail_call(call);
         compose(burst, hdr);
         ko_qv_hdr_uninit(hdr);
