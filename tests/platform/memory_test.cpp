@@ -29,8 +29,6 @@ TEST(PlatformMemory, BlocksKeepWhatIsInThem) {
     for (const Block& block : blocks) free_aligned(block.data);
 }
 
-// The sanitizer ends the process instead.
-#ifndef __SANITIZE_ADDRESS__
 // In a process of its own, this is the first block of all.
 TEST(PlatformMemory, ThereIsSomeAgainAfterItRanOut) {
     rlimit before;
@@ -60,4 +58,3 @@ TEST(PlatformMemory, PlanesTakeTheRoomOfOthersWhateverTheirSizes) {
     EXPECT_EQ(allocate_aligned(size, 64), large);
     free_aligned(large);
 }
-#endif

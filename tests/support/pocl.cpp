@@ -1,20 +1,51 @@
 // What the tests need for PoCL, their OpenCL device
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
-#include <string>
+#include <filesystem>
 
 namespace {
-// ctest runs each test in a process of its own, several at a time. PoCL fails in one that finds a program
-// which another is still writing, so that each test keeps the programs that it builds in a folder of its own.
-struct OwnPrograms : testing::Environment {
-    void SetUp() override {
-        if (const char* const shared = std::getenv("POCL_CACHE_DIR"))
-            setenv("POCL_CACHE_DIR", (std::string(shared) + "/" + GTEST_FLAG_GET(filter)).c_str(), 1);
+namespace fs = std::filesystem;
+
+// Calls act(program, its place in `to`) for each program in a folder of PoCL's, which has them two levels
+// down.
+template <class Act> void for_each_program(const fs::path& from, const fs::path& to, const Act& act) {
+    for (const fs::directory_entry& group : fs::directory_iterator(from)) {
+        if (!group.is_directory()) continue;
+        fs::create_directories(to / group.path().filename());
+        for (const fs::directory_entry& program : fs::directory_iterator(group))
+            act(program, to / group.path().filename() / program.path().filename());
     }
+}
+
+// ctest runs each test in a process of its own, several at a time. PoCL fails in one that finds a program
+// which another is still writing. So each has a folder with links to those that are finished, and adds its
+// own to them at the end.
+class Programs : public testing::Environment {
+    void SetUp() override {
+        const char* const folder = std::getenv("POCL_CACHE_DIR");
+        if (!folder) return;
+        finished_ = fs::path(folder) / "finished";
+        own_ = fs::path(folder) / std::to_string(getpid());
+        fs::create_directories(finished_);
+        for_each_program(finished_, own_, [](const fs::directory_entry& program, const fs::path& link) {
+            fs::create_directory_symlink(program, link);
+        });
+        setenv("POCL_CACHE_DIR", own_.c_str(), 1);
+    }
+    void TearDown() override {
+        if (!fs::exists(own_)) return;
+        for_each_program(own_, finished_, [](const fs::directory_entry& program, const fs::path& place) {
+            std::error_code is_there;
+            if (!program.is_symlink()) fs::rename(program, place, is_there);
+        });
+        fs::remove_all(own_);
+    }
+    fs::path finished_, own_;
 };
-const testing::Environment* const own_programs = testing::AddGlobalTestEnvironment(new OwnPrograms);
+const testing::Environment* const programs = testing::AddGlobalTestEnvironment(new Programs);
 }   // namespace
 
 // PoCL has its own stack for signals, and threads that live until the process ends. The search for leaks
