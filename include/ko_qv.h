@@ -195,8 +195,8 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
  * Exposures should lie about 2 stops apart: further apart, tones between them are lost.
  *
  * Postviews are the same pictures at a small size, all of one size: NV12, the inputs also packed 4:2:2.
- * Output frames share no memory with inputs. The pipeline may use frames 0 and 2 and their postviews as
- * working memory.
+ * The library measures brightness and colours on them. Output frames share no memory with inputs. The
+ * pipeline reserves the right to use frames 0 and 2 and their postviews as working memory.
  *
  * The reference stands in for an exposure that moved too far, or shows too little to tell. If both do, the
  * status is 16; it always is for pictures of less than 77 lines. */

@@ -6,7 +6,7 @@
 #include "core/view.h"
 #include "engines/merge/gamma_curves.h"
 
-// How much of the next brighter exposure's colour is taken, by the code of a pixel's brightest channel:
+// How much of the next brighter exposure's colour is taken, by the code of its pixel's brightest channel:
 // low_weight up to low_thr, high_weight from about high_thr on
 struct ChromaBlendStage {
     int low_thr, high_thr;   // the transition; high_thr is larger

@@ -96,7 +96,7 @@ static std::optional<Colour> median_colour(const RgbHistograms& histograms, int6
 
 std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostTables& first_match) {
     constexpr int white = 250, most = 32;   // levels; where somebody moved, the first match is up to 15 off
-    // What is white in the reference was at least as bright as its match tells.
+    // White samples are clipped: the frame may be brighter than their match, but hardly darker.
     constexpr int most_below_white = 16;
     const ZelSize size = size_in_blocks(reference);
     const auto count = [&](int first, int row, auto& counts) {

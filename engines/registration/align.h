@@ -2,7 +2,8 @@
 #pragma once
 #include "engines/registration/fit.h"
 
-// For a burst. A frame is lost if it moved too far, or if no motion was found: then `motion` is no_motion.
+// A frame is lost if it moved too far, or if no motion was found. `motion` is no_motion only if none was
+// found.
 struct GlobalMotion {
     Motion motion;
     bool is_lost;

@@ -16,7 +16,7 @@ template <class Result, class... Arguments> struct ZelOperation<Result(Arguments
 };
 
 // Declares an operation. Its source defines a function of the same name and of the type `...`, and is built
-// once for each level.
+// once for each level, each time with another name for ZEL_LEVEL, the namespace that it stands in.
 // clang-format off
 #define ZEL_OPERATION(name, ...)                              \
     namespace zel::portable { ZelBuild<__VA_ARGS__> name; }   \
