@@ -84,7 +84,7 @@ struct Disc {
     // How much of a pixel lies within
     float covers(double at_x, double at_y) const {
         const double dx = at_x - x, dy = at_y - y, squared = dx * dx + dy * dy;
-        const double inner = std::max(radius - 2.0, 0.0), outer = radius + 2.0;   // nothing changes beyond
+        const double inner = radius - 2.0, outer = radius + 2.0;   // nothing changes beyond
         if (squared >= outer * outer) return 0;
         return squared < inner * inner ? 1 : edge(radius - std::hypot(dx, dy));
     }

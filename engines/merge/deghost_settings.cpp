@@ -173,6 +173,11 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
             match[level] = std::clamp(static_cast<int>(level * of_frame / of_reference), low, high);
 }
 
+GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
+    constexpr int dark = 24, bright = 220;   // levels of the reference
+    return {low, high, match[dark], match[bright]};
+}
+
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,
                              const RgbDistributions& frame, const std::optional<Colour>& white,
                              const Motion& undone)
@@ -185,9 +190,8 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
         ByteTable& match = tables.match[channel];
         match = ko_qv_histogram_match(reference[channel], frame[channel]);
         bridge_gaps(reference[channel], frame[channel], match);
-        tables.ranges[channel] = {std::max(match[settings.range_low], settings.range_low),
-                                  std::min(match[settings.range_high], settings.range_high), match[24],
-                                  match[220]};
+        tables.ranges[channel] = ghost_range(match, std::max(match[settings.range_low], settings.range_low),
+                                             std::min(match[settings.range_high], settings.range_high));
         tables.white[channel] = white ? (*white)[channel] : 0;
     }
     if (!settings.top_ramp_length) return;

@@ -42,24 +42,25 @@ static inline void expand(global const uint8_t* from, DevicePlane smaller, int f
 // one of the next smaller level.
 kernel void fuse(global const uint8_t* dark, DevicePlane dark_level, global const uint8_t* middle,
                  DevicePlane middle_level, global const uint8_t* bright, DevicePlane bright_level,
-                 global const uint8_t* below_dark, global const uint8_t* below_middle,
-                 global const uint8_t* below_bright, DevicePlane below, global const uint8_t* result_below,
-                 constant int16_t* dark_weights, constant int16_t* middle_weights, int gain, float of_black,
-                 global uint8_t* to, DevicePlane level) {
+                 global const uint8_t* smaller_dark, global const uint8_t* smaller_middle,
+                 global const uint8_t* smaller_bright, DevicePlane smaller,
+                 global const uint8_t* smaller_result, constant int16_t* dark_weights,
+                 constant int16_t* middle_weights, int gain, float of_black, global uint8_t* to,
+                 DevicePlane level) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     uint8_t a[columns_at_once], b[columns_at_once], c[columns_at_once], out[columns_at_once];
-    int16_t below_a[columns_at_once], below_b[columns_at_once], below_c[columns_at_once],
+    int16_t smaller_a[columns_at_once], smaller_b[columns_at_once], smaller_c[columns_at_once],
         result[columns_at_once], of_dark[columns_at_once], of_middle[columns_at_once];
     load_bytes(dark, dark_level, 2 * first, y, columns_at_once, a);
     load_bytes(middle, middle_level, 2 * first, y, columns_at_once, b);
     load_bytes(bright, bright_level, 2 * first, y, columns_at_once, c);
-    expand(below_dark, below, first, y, below_a);
-    expand(below_middle, below, first, y, below_b);
-    expand(below_bright, below, first, y, below_c);
-    expand(result_below, below, first, y, result);
+    expand(smaller_dark, smaller, first, y, smaller_a);
+    expand(smaller_middle, smaller, first, y, smaller_b);
+    expand(smaller_bright, smaller, first, y, smaller_c);
+    expand(smaller_result, smaller, first, y, result);
     look_up(dark_weights, a, of_dark, columns_at_once);
     look_up(middle_weights, b, of_middle, columns_at_once);
-    const FusedRows rows = {a, b, c, below_a, below_b, below_c, result, of_dark, of_middle};
+    const FusedRows rows = {a, b, c, smaller_a, smaller_b, smaller_c, result, of_dark, of_middle};
     fuse_samples(rows, gain, of_black, columns_at_once, out);
     store_bytes(out, columns_at_once, to, level, 2 * first, y);
 }

@@ -126,7 +126,7 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
         owned[i].resize(smallest);
         pyramids[i] = gaussian_pyramid(exposures[i], arithmetic, owned[i]);
     });
-    Image<uint8_t> last;   // the level below
+    Image<uint8_t> last;   // the next smaller level
     for (int level = smallest; level >= 0; --level) {
         const Plane<const uint8_t> size = pyramids[0][level];
         Image<uint8_t> current;
@@ -146,9 +146,9 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
                     expand_row(last, y, width, arithmetic, scratch->data, expanded->row(3));
                 }
                 const auto seen = [&](int i) { return pyramids[i][level].row(y); };
-                const auto below = [&](int i) { return expanded->row(i); };   // 0 for the smallest level
-                const FusedRows rows{seen(0),  seen(1),  seen(2), below(0), below(1),
-                                     below(2), below(3), {},      {}};
+                const auto smaller = [&](int i) { return expanded->row(i); };   // 0 for the smallest level
+                const FusedRows rows{seen(0),    seen(1),    seen(2), smaller(0), smaller(1),
+                                     smaller(2), smaller(3), {},      {}};
                 fuse_row(rows, weights, gain, width, scratch->data, to.row(y));
             }
         });

@@ -43,12 +43,12 @@ void LumaFusionCl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const
     const int smallest = layout.levels.size();
     for (int i = smallest; i >= 0; --i) {
         const DevicePlane plane = levels[3][i].plane;
-        const int below = std::min(i + 1, smallest);
-        const DevicePlane plane_below = i < smallest ? levels[3][below].plane : DevicePlane{};
+        const int smaller = std::min(i + 1, smallest);
+        const DevicePlane smaller_plane = i < smallest ? levels[3][smaller].plane : DevicePlane{};
         fuse_.run({(plane.width + 1) / 2, plane.height}, levels[0][i].memory, levels[0][i].plane,
                   levels[1][i].memory, levels[1][i].plane, levels[2][i].memory, levels[2][i].plane,
-                  levels[0][below].memory, levels[1][below].memory, levels[2][below].memory, plane_below,
-                  levels[3][below].memory, of_dark, of_middle, weights.gain(i, smallest), weights.of_black(),
-                  levels[3][i].memory, plane);
+                  levels[0][smaller].memory, levels[1][smaller].memory, levels[2][smaller].memory,
+                  smaller_plane, levels[3][smaller].memory, of_dark, of_middle, weights.gain(i, smallest),
+                  weights.of_black(), levels[3][i].memory, plane);
     }
 }

@@ -26,7 +26,8 @@ std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame)
     const std::optional<Motion> motion = ko_qv_fit_model(reference, frame, settings);
     if (motion && !ko_qv_warp_exceeds_envelope(reference.level(0).size(), *motion)) return motion;
     // Before an even sky, somebody who walks by leads the fit astray: too few other points tell of a
-    // perspective. Hands mostly shift and turn a camera, for which fewer are enough.
+    // perspective. Hands mostly shift and turn a camera, for which fewer are enough. As most lie in the sky,
+    // more are tried.
     settings.model = MotionModel::rigid;
     settings.points_wanted = 1200;
     const std::optional<Motion> rigid = ko_qv_fit_model(reference, frame, settings);
