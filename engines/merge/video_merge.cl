@@ -28,10 +28,10 @@ kernel void ghosts_grown(global const uint16_t* found, DevicePlane pairs, global
 }
 
 kernel void merged(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),
-                   global const uint16_t* ghosts, DevicePlane map, MergeLimits limits, global uint16_t* red,
-                   DevicePlane red_plane, global uint16_t* green, DevicePlane green_plane,
-                   global uint16_t* blue, DevicePlane blue_plane) {
-    const AlignedPair pair = {NV12(short_one), NV12(long_one), {ghosts, map}, limits};
+                   global const uint16_t* ghosts, DevicePlane map, MergeLimits limits, VideoShift shift,
+                   global uint16_t* red, DevicePlane red_plane, global uint16_t* green,
+                   DevicePlane green_plane, global uint16_t* blue, DevicePlane blue_plane) {
+    const AlignedPair pair = {NV12(short_one), NV12(long_one), {ghosts, map}, limits, shift};
     const MutableSamples colours[] = {{red, red_plane}, {green, green_plane}, {blue, blue_plane}};
     show_merged(pair, colours, get_global_id(0) * samples_at_once, get_global_id(1));
 }

@@ -64,11 +64,12 @@ class VhdrHost : public VhdrComposition {
                             first / ghost_blocks, row);
             });
         });
-        const int white = white_moved(samples(found_));
+        const int has_white_moved = white_moved(samples(found_));
         for_samples({blocks_.width, ghosts_->height}, [&](int first, int row) {
-            grow(samples(found_), white, changeable(ghosts_), first / ghost_blocks, row);
+            grow(samples(found_), has_white_moved, changeable(ghosts_), first / ghost_blocks, row);
         });
         pair_.limits = limits;
+        pair_.shift = of_luma;
     }
     void map_tones(const ToneCurves& curves) override {
         const MappedPicture to{changeable(picture_.luma), changeable(picture_.u), changeable(picture_.v)};
@@ -95,6 +96,7 @@ class VhdrHost : public VhdrComposition {
     AlignedPair pair_{{samples(luma_), samples(chroma_)},
                       {samples(frames_.long_one.luma), samples(frames_.long_one.chroma)},
                       samples(ghosts_),
+                      {},
                       {}};
     std::array<Image<uint16_t>, 3> merged_;
 };

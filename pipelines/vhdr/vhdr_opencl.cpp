@@ -86,10 +86,11 @@ class VhdrOpencl : public VhdrComposition {
         shop_.ghosts_counted.run_items({1, 1}, shop_.found, shop_.white_moved);
         shop_.ghosts_grown.run_items(map, shop_.found, shop_.white_moved, shop_.ghosts);
         limits_ = limits;
+        shift_ = of_luma;
     }
     void map_tones(const ToneCurves& curves) override {
         const auto& [luma, u, v] = picture_;
-        shop_.tones_mapped.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_,
+        shop_.tones_mapped.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_, shift_,
                                DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma, u, v);
     }
     void finish() override {
@@ -100,7 +101,8 @@ class VhdrOpencl : public VhdrComposition {
     std::array<Plane<const uint16_t>, 3> merged() override {
         for (DeviceImage<uint16_t>& colour : merged_) colour = {shop_.device, shop_.moved.luma.size()};
         const auto& [red, green, blue] = merged_;
-        shop_.merged.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_, red, green, blue);
+        shop_.merged.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_, shift_, red, green,
+                         blue);
         for (int i = 0; i < 3; ++i) seen_colours_[i] = merged_[i].map();
         return {seen_colours_[0], seen_colours_[1], seen_colours_[2]};
     }
@@ -120,6 +122,7 @@ class VhdrOpencl : public VhdrComposition {
     const std::array<DeviceImage<uint16_t>, 3> picture_;   // luma, u, v
     std::vector<MappedPlane<const uint8_t>> seen_levels_;
     MergeLimits limits_;
+    VideoShift shift_;
     std::array<DeviceImage<uint16_t>, 3> merged_;
     std::array<MappedPlane<const uint16_t>, 3> seen_colours_;
 };

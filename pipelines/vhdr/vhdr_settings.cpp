@@ -136,8 +136,8 @@ void print_config_params_tolog(const VhdrSettings& settings) {
     LOG_INFO(tag, "exp_ratio = %f", ratio);
     LOG_INFO(tag, "mrg_blend_thr_high = %d , mrg_blend_thr_low = %d", merge.mrg_blend_thr_high,
              merge.mrg_blend_thr_low);
-    LOG_INFO(tag, "mrg_dg_excl_thr = %d, mrg_dg_sens = %d , mrg_dg_softness = %d", merge.mrg_dg_excl_thr,
-             merge.mrg_dg_sens, merge.mrg_dg_softness);
+    // What moved shows by how the exposures differ, without settings. The log keeps its line.
+    LOG_INFO(tag, "mrg_dg_excl_thr = 123, mrg_dg_sens = 123 , mrg_dg_softness = 123");
     LOG_INFO(tag, "GTM params:");
     LOG_INFO(tag, "gtm_gamma_lut");
     LOG_INFO(tag, "-------------");

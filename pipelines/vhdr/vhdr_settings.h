@@ -7,8 +7,6 @@
 
 // Levels of brightness, of 255
 struct MergeTuning {
-    // For the log alone: what moved shows by how the exposures differ.
-    int mrg_dg_sens = 123, mrg_dg_softness = 123, mrg_dg_excl_thr = 123;
     // Of the long exposure: between these, the short one counts more and more.
     int mrg_blend_thr_high = 255, mrg_blend_thr_low = 100;
 };

@@ -13,7 +13,7 @@ TEST(VhdrSettings, MergeLimitsFollowTheExposures) {
     } cases[] = {
         {"defaults", {}, 4, 65535, 25700, 39835},
         {"equal exposures", {}, 1, 65535, 25700, 39835},
-        {"equal blend limits", {123, 123, 123, 229, 229}, 4, 58853, 58853, 1 / 256.0f},
+        {"equal blend limits", {229, 229}, 4, 58853, 58853, 1 / 256.0f},
     };
     for (const auto& c : cases) {
         const MergeLimits limits = merge_limits(c.tuning, c.ratio);

@@ -411,6 +411,27 @@ TEST_F(Vhdr, ShowsTheMergedPicture) {
     }
 }
 
+// Beyond where the shifted short exposure ends, there is only its edge, also beside something that moved.
+TEST_F(Vhdr, NothingIsSmearedAtTheEdgeBesideWhatMoved) {
+    constexpr ZelSize size{640, 240};
+    constexpr int shift = 20;
+    const auto wall = [](int x) { return 3000 + x % 64 * 100; };
+    const auto light = [&](int x, int y, int ball) {
+        return std::hypot(x - ball, y - 120) < 40 ? 30000 : wall(x);
+    };
+    const auto long_one = grey(size, [&](int x, int y) { return std::min(4 * light(x, y, 420), 65535); }),
+               short_one = grey(size, [&](int x, int y) { return light(x - shift, y, 520); });
+    const Image<uint16_t> luma(size), u({320, 120}), v({320, 120});
+    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+        pair->merge({2 * shift, 0}, merge_limits({}, 4));
+        const Plane<const uint16_t> green = pair->merged()[1];
+        for (int y = 0; y < size.height; ++y)
+            for (int x = size.width - shift; x < size.width; ++x)
+                ASSERT_NEAR(green.row(y)[x], wall(x), 50) << x << ", " << y;
+    }
+}
+
 TEST(VhdrLog, TracesTheConfigurationAndDumpsPictures) {
     const SystemFolder folder("log_dest=0\nprint_vhdr_compose=on\ndump=d\n");
     ko_qv_context* context;
