@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <string>
 
 namespace {
 namespace fs = std::filesystem;
@@ -26,10 +27,12 @@ template <class Act> void for_each_program(const fs::path& from, const fs::path&
 class Programs : public testing::Environment {
     void SetUp() override {
         const char* const folder = std::getenv("POCL_CACHE_DIR");
-        if (!folder) return;
-        finished_ = fs::path(folder) / "finished";
-        own_ = fs::path(folder) / std::to_string(getpid());
+        // The child of a death test has its parent's, which waits.
+        if (!folder || std::string(folder).ends_with("." + std::to_string(getppid()))) return;
+        finished_ = folder;
+        own_ = std::string(folder) + "." + std::to_string(getpid());
         fs::create_directories(finished_);
+        fs::remove_all(own_);   // A process that crashed may have had this number.
         for_each_program(finished_, own_, [](const fs::directory_entry& program, const fs::path& link) {
             fs::create_directory_symlink(program, link);
         });
