@@ -4,10 +4,10 @@
 
 namespace zel::ZEL_LEVEL {
 
-template <class Sample> static void add_row(const Sample* src, f32 weight, f32* sums, int count) {
+template <class Sample> static void add_row(const Sample* src, f32 weight, bool anew, f32* sums, int count) {
 #pragma GCC ivdep
     for (int i = 0; i < count; ++i)
-        sums[i] = static_cast<f32>(fused({static_cast<Number>(src[i]), weight}, sums[i]));
+        sums[i] = static_cast<f32>(fused({static_cast<Number>(src[i]), weight}, anew ? 0 : sums[i]));
 }
 
 // This sum serves any ratio.
@@ -144,11 +144,11 @@ template <class Sample> static void average(const f32* sums, const ZelResizePeri
     any_ratio(sums, period, phase, factor, dst, count);
 }
 
-void zelResizeAddRow_8u(const uint8_t* src, float weight, float* sums, int count) {
-    add_row(src, weight, sums, count);
+void zelResizeAddRow_8u(const uint8_t* src, float weight, bool anew, float* sums, int count) {
+    add_row(src, weight, anew, sums, count);
 }
-void zelResizeAddRow_16u(const uint16_t* src, float weight, float* sums, int count) {
-    add_row(src, weight, sums, count);
+void zelResizeAddRow_16u(const uint16_t* src, float weight, bool anew, float* sums, int count) {
+    add_row(src, weight, anew, sums, count);
 }
 void zelResizeAverage_8u(const float* sums, const ZelResizePeriod& period, int phase, float factor,
                          uint8_t* dst, int count) {

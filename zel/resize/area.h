@@ -10,7 +10,9 @@ struct ZelResizePeriod {
     bool rows_too;   // whether the picture gets fewer rows as well
 };
 
-template <class Sample> using ResizeAddRow = void(const Sample* src, float weight, float* sums, int count);
+// Adds a row to the sums, or begins them anew with it.
+template <class Sample>
+using ResizeAddRow = void(const Sample* src, float weight, bool anew, float* sums, int count);
 // The first pixel is `phase` pixels behind the start of a period, to which `sums` points.
 template <class Sample> using ResizeAverage = void(const float* sums, const ZelResizePeriod& period,
                                                    int phase, float factor, Sample* dst, int count);

@@ -26,11 +26,13 @@ template <class Sample> static void super_sample(const Tile<Sample>& tile) {
     for (int row = 0; row < tile.height; ++row) {
         const int above = y.period_of(tile.y + row);
         const int64_t begin = int64_t{(tile.y + row) % y.dst_period} * y.taps;
-        std::fill(sums, sums + (last - first + 1), 0.0f);
+        bool anew = true;
         for (int64_t k = begin; k < begin + y.taps; ++k)
-            if (const float weight = spec.weights<float>(y)[k]; weight != 0)
+            if (const float weight = spec.weights<float>(y)[k]; weight != 0) {
                 by_type<Sample>(zelResizeAddRow_8u, zelResizeAddRow_16u)(
-                    tile.src_row(above + spec.index(y)[k]) + first, weight, sums, last - first + 1);
+                    tile.src_row(above + spec.index(y)[k]) + first, weight, anew, sums, last - first + 1);
+                anew = false;
+            }
         by_type<Sample>(zelResizeAverage_8u, zelResizeAverage_16u)(
             sums_of_period, period, tile.x % x.dst_period, factor, tile.dst_row(row), tile.width);
     }
