@@ -9,7 +9,7 @@
  *     ko_qv_uninit(context);
  *
  * Pointers are null only where it says so. What a host passes stays its own: frames, tuning and
- * configurations are read during the call alone, the three interfaces given to ko_qv_init until ko_qv_uninit.
+ * configurations are used during the call alone, the three interfaces given to ko_qv_init until ko_qv_uninit.
  *
  * The library keeps memory from one picture for the next: after several pictures of 13 megapixels, made of
  * three frames each, it holds up to 13 bytes a pixel, after small ones up to 26.

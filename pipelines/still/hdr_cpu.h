@@ -8,6 +8,7 @@ std::array<GlobalMotion, 2> fit_bracket(const Bracket& frames, const std::array<
 
 class HdrCpu : public HdrComposition {
   public:
+    // HdrReference, which derives from it, computes in whole numbers.
     HdrCpu(const Bracket& frames, Nv12<uint8_t> picture,
            Arithmetic arithmetic = Arithmetic::single_precision);
     std::array<Histogram, 3> statistics(const Bracket& postviews) override {
