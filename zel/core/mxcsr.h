@@ -3,8 +3,7 @@
 #include <stdint.h>
 #include <xmmintrin.h>
 
-inline constexpr uint32_t zelMxcsrFlushToZero = 0x8000, zelMxcsrRounding = 0x6000,
-                          zelMxcsrTowardZero = 0x6000;
+inline constexpr uint32_t zelMxcsrRounding = 0x6000, zelMxcsrTowardZero = 0x6000;
 
 inline uint32_t zelGetMxcsr() { return _mm_getcsr(); }
 

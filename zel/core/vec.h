@@ -2,8 +2,6 @@
 // loop is too slow. Operators work sample by sample, and a plain number stands for a vector full of it, so
 // that one formula serves a vector and a single sample. In sources that are built for every level only.
 #pragma once
-#include <string.h>
-
 #include "zel/core/level.h"
 #include "zel/core/types.h"
 #ifdef __AVX__
@@ -38,17 +36,15 @@ template <class T> struct Vec {
 
     Vec() = default;
     Vec(Bits b) : bits(b) {}
-    Vec(T value) : bits(Bits{} + value) {}
+    Vec(T value) : bits(value - Bits{}) {}   // a sum would make 0 of -0
     explicit Vec(Integers b) : bits(reinterpret_cast<Bits>(b)) {}
     explicit operator Integers() const { return reinterpret_cast<Integers>(bits); }
 
     friend Vec operator+(Vec a, Vec b) { return a.bits + b.bits; }
     friend Vec operator-(Vec a, Vec b) { return a.bits - b.bits; }
     friend Vec operator*(Vec a, Vec b) { return a.bits * b.bits; }   // integers keep the low half
-    friend Vec operator/(Vec a, Vec b) { return a.bits / b.bits; }   // floats only: integers go one by one
     friend Vec operator&(Vec a, Vec b) { return a.bits & b.bits; }
     friend Vec operator|(Vec a, Vec b) { return a.bits | b.bits; }
-    friend Vec operator^(Vec a, Vec b) { return a.bits ^ b.bits; }
 
     // A mask for select. Integers of one size share their masks.
     friend auto operator>(Vec a, Vec b) { return a.bits > b.bits; }
@@ -67,14 +63,6 @@ template <class T> void store(T* p, Vec<T> v) {
     *reinterpret_cast<typename Register<T>::AtAnyAddress*>(p) = v.bits;
 }
 
-// The first `count` samples alone; the others read as 0.
-template <class T> Vec<T> load_part(const T* p, int64_t count) {
-    Vec<T> v(T(0));
-    memcpy(&v, p, count * sizeof(T));
-    return v;
-}
-template <class T> void store_part(T* p, Vec<T> v, int64_t count) { memcpy(p, &v, count * sizeof(T)); }
-
 // Shifts of 16-bit and 32-bit integers by a count known at run time.
 template <class T> Vec<T> operator<<(Vec<T> v, int count) {
     const Integers bits(v);
@@ -90,23 +78,8 @@ template <class T> Vec<T> operator>>(Vec<T> v, int count) {
         return Vec<T>(sizeof(T) == 2 ? ZEL_MM(srl_epi16)(bits, by) : ZEL_MM(srl_epi32)(bits, by));
 }
 
-inline Vec<u8> add_saturated(Vec<u8> a, Vec<u8> b) {
-    return Vec<u8>(ZEL_MM(adds_epu8)(Integers(a), Integers(b)));
-}
-inline Vec<u16> add_saturated(Vec<u16> a, Vec<u16> b) {
-    return Vec<u16>(ZEL_MM(adds_epu16)(Integers(a), Integers(b)));
-}
-inline Vec<s16> add_saturated(Vec<s16> a, Vec<s16> b) {
-    return Vec<s16>(ZEL_MM(adds_epi16)(Integers(a), Integers(b)));
-}
-inline Vec<u8> subtract_saturated(Vec<u8> a, Vec<u8> b) {
-    return Vec<u8>(ZEL_MM(subs_epu8)(Integers(a), Integers(b)));
-}
 inline Vec<u16> subtract_saturated(Vec<u16> a, Vec<u16> b) {
     return Vec<u16>(ZEL_MM(subs_epu16)(Integers(a), Integers(b)));
-}
-inline Vec<s16> subtract_saturated(Vec<s16> a, Vec<s16> b) {
-    return Vec<s16>(ZEL_MM(subs_epi16)(Integers(a), Integers(b)));
 }
 
 // Floats: the second one where either is a NaN.
@@ -237,15 +210,6 @@ inline Vec<s32> last_everywhere(Vec<s32> v) {
 inline Vec<f32> to_float(Vec<s32> v) { return ZEL_MM(cvtepi32_ps)(Integers(v)); }
 inline Vec<s32> rounded(Vec<f32> v) { return Vec<s32>(ZEL_MM(cvtps_epi32)(v.bits)); }   // halves to even
 inline Vec<s32> truncated(Vec<f32> v) { return Vec<s32>(ZEL_MM(cvttps_epi32)(v.bits)); }
-
-// a * b + c, rounded once at the AVX2 level and twice below.
-inline Vec<f32> multiply_add(Vec<f32> a, Vec<f32> b, Vec<f32> c) {
-#ifdef __FMA__
-    return ZEL_MM(fmadd_ps)(a.bits, b.bits, c.bits);
-#else
-    return a * b + c;
-#endif
-}
 
 #undef ZEL_MM
 }

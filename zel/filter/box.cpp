@@ -1,3 +1,5 @@
+#include <string.h>
+
 #include "zel/core/memory.h"
 #include "zel/core/rounding.h"
 #include "zel/core/rows.h"

@@ -1,5 +1,7 @@
 #include "zel/resize/linear.h"
 
+#include <string.h>
+
 #include "zel/core/rows.h"
 #include "zel/resize/sums.h"
 

@@ -1,3 +1,5 @@
+#include <string.h>
+
 #include "zel/core/rounding.h"
 #include "zel/core/rows.h"
 #include "zel/image/copy_convert/operations.h"

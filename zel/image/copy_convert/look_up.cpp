@@ -1,5 +1,7 @@
 #include "zel/image/copy_convert/look_up.h"
 
+#include <string.h>
+
 #include "zel/core/vec.h"
 
 namespace zel::ZEL_LEVEL {
