@@ -1,6 +1,7 @@
 #include "core/scale.h"
 
 #include <array>
+#include <memory>
 #include <numeric>
 #include <vector>
 
@@ -57,9 +58,10 @@ void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpo
             const ZelSize band{to.width, end - y};
             int buffer_size;
             check(zelImgResizeGetBufferSize(spec, band, 1, &buffer_size));
-            std::vector<uint8_t> buffer(buffer_size);
+            // Averages may ask for hundreds of megabytes but use few, so none are cleared.
+            const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(buffer_size);
             check(resize(src.row(source_row(y)), src.stride, dst.row(y), dst.stride, {0, y}, band, border...,
-                         spec, buffer.data()));
+                         spec, buffer.get()));
         });
     };
     constexpr std::nullptr_t no_colour = nullptr;

@@ -32,8 +32,8 @@ static void convert(benchmark::State& state, Layout from, Layout to) {
             for (int y = 0; y < plane.height; ++y) memset(plane.row(y), y, plane.width);
     for (auto _ : state) convert(src, dst);
 }
-static void scale_down(benchmark::State& state, ZelInterpolation interpolation) {
-    const Picture src(Layout::nv12, photo), dst(Layout::nv12, postview);
+static void scale_down(benchmark::State& state, ZelInterpolation interpolation, ZelSize to) {
+    const Picture src(Layout::nv12, photo), dst(Layout::nv12, to);
     for (const Plane<uint8_t>& plane : src->planes)
         for (int y = 0; y < plane.height; ++y) memset(plane.row(y), y, plane.width);
     for (auto _ : state) scale(src, dst, interpolation);
@@ -44,5 +44,7 @@ BENCHMARK_CAPTURE(convert, nv12_to_planar, Layout::nv12, Layout::yuv420)->Unit(b
 BENCHMARK_CAPTURE(convert, planar_to_nv12, Layout::yuv420, Layout::nv12)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(copy_bytes, packed_422, Layout::yuv422)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(convert, packed_422_to_nv12, Layout::yuv422, Layout::nv12)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(scale_down, nearest, zelInterNearest)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(scale_down, linear, zelInterLinear)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scale_down, nearest, zelInterNearest, postview)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scale_down, linear, zelInterLinear, postview)->Unit(benchmark::kMillisecond);
+// Hardly two pixels cover their part of the source alike.
+BENCHMARK_CAPTURE(scale_down, average, zelInterSuper, {4159, 3119})->Unit(benchmark::kMillisecond);
