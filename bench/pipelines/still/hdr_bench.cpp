@@ -18,8 +18,9 @@ static void hdr(benchmark::State& state, int target) {
     ko_qv_hdr_init(&pipeline, context, width, height, nullptr, target);
     const ko_qv_hdr_runtime_config config{};
     for (auto _ : state)
-        ko_qv_hdr_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
-                          burst.postviews.data(), 3, &config);
+        if (ko_qv_hdr_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
+                              burst.postviews.data(), 3, &config))
+            state.SkipWithError("no picture");
     state.counters["per_pixel"] =
         benchmark::Counter(double(state.iterations()) * width * height,
                            benchmark::Counter::kIsRate | benchmark::Counter::kInvert);

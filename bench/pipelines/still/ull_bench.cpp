@@ -22,8 +22,9 @@ static void ull(benchmark::State& state, int target, int frames) {
     config.gain_factor_1 = 32;
     config.gain_factor_2 = 1;
     for (auto _ : state)
-        ko_qv_ull_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
-                          burst.postviews.data(), frames, &config);
+        if (ko_qv_ull_compose(pipeline, burst.out, burst.out_postview, burst.frames.data(),
+                              burst.postviews.data(), frames, &config))
+            state.SkipWithError("no picture");
     state.counters["per_pixel"] =
         benchmark::Counter(double(state.iterations()) * width * height,
                            benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
