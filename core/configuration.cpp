@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <memory>
+#include <fstream>
 
 #include "platform/system.h"
 
@@ -54,13 +54,11 @@ Configuration ko_qv_read_config(const ko_qv_env* env) {
     if (!std::filesystem::is_regular_file(path, error) ||
         std::filesystem::file_size(path, error) > most_bytes)
         return configuration;
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "r"), fclose);
-    char line[128];   // longer ones are read as several
-    while (file && fgets(line, sizeof line, file.get())) {
-        line[strcspn(line, "\r\n")] = '\0';
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);) {
         char* rest;
-        const char* const key = strtok_r(line, "=", &rest);
-        const char* const value = strtok_r(nullptr, "=", &rest);
+        const char* const key = strtok_r(line.data(), "=\r", &rest);
+        const char* const value = strtok_r(nullptr, "=\r", &rest);
         if (key && value) apply(key, value, configuration);
     }
     return configuration;

@@ -179,7 +179,8 @@ typedef struct ko_qv_context ko_qv_context;
  *
  * Reads the text file qv.cfg in the folder that the environment variable KO_QV_SYSTEM_DIR names, else in
  * /etc/ko_qv, if it is there:
- *     log_dest=2              0: the file `filename`, 1: standard output, 2: the host's functions
+ *     log_dest=2              0: a file, 1: standard output, 2: the host's functions
+ *     filename=/tmp/qv.log    that file, else qv.log in KO_QV_DUMP_DIR or the current folder
  *     log_level=3             0: nothing but fatal errors, to 5: everything
  *     timestamp=on            logs the time of every step
  *     dump=ffff               pictures and figures to write, a hexadecimal mask; needs a log

@@ -41,11 +41,12 @@ TEST_F(Log, LinesCarryWhatTheConfigurationAsksFor) {
 
 TEST_F(Log, FilesGoWhereTheConfigurationSays) {
     const SystemFolder folder;
+    const std::string long_name(200, 'x');
     std::ofstream(folder.path() / "qv.cfg")
-        << "log_dest=0\nfilename=" << (folder.path() / "own.log").string() << "\r\n";
+        << "log_dest=0\nfilename=" << (folder.path() / long_name).string() << "\r\n";
     ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(nullptr).log));
     LOG_ERROR("TAG", "here");
-    EXPECT_EQ(folder.read("own.log"), "[E][TAG::] here\n");
+    EXPECT_EQ(folder.read(long_name.c_str()), "[E][TAG::] here\n");
 }
 
 TEST_F(Log, ConfigurationsThatMayNeverEndAreNotRead) {
