@@ -56,11 +56,11 @@ static Options parse(std::vector<std::string> words) {
     o.mode = words[0];
     for (size_t i = 1; i < words.size(); ++i) {
         const std::string& name = words[i];
-        if (name.rfind("--", 0) != 0) {
+        if (name[0] != '-') {
             o.pictures.push_back(name);
             continue;
         }
-        if (i + 1 == words.size()) fail(name + " needs a value.");
+        if (i + 1 == words.size()) fail(name + " needs a value, as the next word.");
         const std::string& value = words[++i];
         if (name == "--target")
             o.target = value;
