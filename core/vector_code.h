@@ -8,10 +8,12 @@
 
 #include "zel/image/copy_convert/look_up.h"
 
-#if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
-#define VECTOR_CODE [[gnu::flatten, gnu::target_clones("default", "avx2", "arch=x86-64-v4")]]
-#else
+#if defined(__clang__) || !defined(__x86_64__) || defined(__SANITIZE_ADDRESS__)
 #define VECTOR_CODE
+#elif __GNUC__ < 12   // can't choose by AVX-512
+#define VECTOR_CODE [[gnu::flatten, gnu::target_clones("default", "avx2")]]
+#else
+#define VECTOR_CODE [[gnu::flatten, gnu::target_clones("default", "avx2", "arch=x86-64-v4")]]
 #endif
 
 // values[i] = table[codes[i]]. Several look-ups under way at once are twice as fast, and tables for bytes

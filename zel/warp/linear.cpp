@@ -6,9 +6,9 @@
 #include "zel/core/rows.h"
 #include "zel/warp/geometry.h"
 
-// The highest level has a second build for processors with AVX-512, which the loader chooses.
-#if defined(__AVX2__) && defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && \
-    !defined(__SANITIZE_ADDRESS__)
+// The highest level has a second build for processors with AVX-512, which the loader chooses. g++ can do so
+// from version 12 on.
+#if defined(__AVX2__) && defined(__x86_64__) && __GNUC__ >= 12 && !defined(__SANITIZE_ADDRESS__)
 #define ALSO_FOR_AVX512 [[gnu::target_clones("default", "arch=x86-64-v4")]]
 #else
 #define ALSO_FOR_AVX512
