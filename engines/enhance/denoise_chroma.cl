@@ -1,5 +1,7 @@
 #include "engines/enhance/denoise_chroma.clh"
 
+#include "core/samples.clh"
+
 // The small planes lie below each other in one, Y above U above V.
 
 // Samples at 1 / factor of the size, from one or two channels, which go into the first planes of `small`
@@ -27,12 +29,11 @@ static inline void reduce(global const uint8_t* from, DevicePlane source, int fa
     const int count = min(samples_at_once, width - first);
     for (int channel = 0; channel < channels; ++channel) {
         global float* const row = to + place(small, chroma_radius, y + channel * height);
-        for (int x = 0; x < count; ++x) {
-            float sum = 0;
-            for (int tap = 0; tap < taps; ++tap)
-                sum += reducing_weight(tap, factor) * sums[(x * factor + tap) * channels + channel];
-            row[first + x] = round_to_byte(sum);
-        }
+        float reduced[samples_at_once] = {0};
+        for (int tap = 0; tap < taps; ++tap)
+            for (int x = 0; x < samples_at_once; ++x)
+                reduced[x] += reducing_weight(tap, factor) * sums[(x * factor + tap) * channels + channel];
+        for (int x = 0; x < count; ++x) row[first + x] = round_to_byte(reduced[x]);
         for (int i = 1; i <= chroma_radius; ++i) {
             if (first == 0) row[-i] = row[0];
             if (first + count == width) row[width - 1 + i] = row[width - 1];
@@ -52,7 +53,8 @@ kernel void smooth(global const float* planes, DevicePlane small, global const f
                    DevicePlane destination) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     if (first >= destination.width) return;
-    const int height = small.height / 3, count = min(samples_at_once, destination.width - first);
+    const int height = small.height / 3;
+    const int count = samples_at_once == 1 ? 1 : min(samples_at_once, destination.width - first);
     float noise[samples_at_once];
     for (int i = 0; i < count; ++i) noise[i] = noise_of_sample(variance, blocks, first + i, y) / 16;
     int rows[2 * chroma_radius + 1];
@@ -74,24 +76,31 @@ kernel void enlarge(global const float* planes, DevicePlane small, global uint8_
                     DevicePlane destination) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     if (4 * first >= destination.width) return;
-    const int height = small.height / 2;
-    uint8_t enlarged[4 * samples_at_once];
+    const int height = small.height / 2, left = first - 2;
+    const bool inside = left >= 0 && left + samples_at_once + 4 <= small.width;
+    uint8_t parts[4][samples_at_once], enlarged[4 * samples_at_once];
     for (int channel = 0; channel < 2; ++channel) {
         float sums[samples_at_once + 4] = {0};
         for (int tap = 0; tap < 4; ++tap) {
+            const float weight = enlarging_weight(tap, y % 2);
             global const float* const row =
                 planes + place(small, 0, clamp(y / 2 + y % 2 - 2 + tap, 0, height - 1) + channel * height);
-            for (int i = 0; i < samples_at_once + 4; ++i)
-                sums[i] += row[clamp(first - 2 + i, 0, small.width - 1)] * enlarging_weight(tap, y % 2);
+            if (inside)
+                for (int i = 0; i < samples_at_once + 4; ++i) sums[i] += row[left + i] * weight;
+            else
+                for (int i = 0; i < samples_at_once + 4; ++i)
+                    sums[i] += row[clamp(left + i, 0, small.width - 1)] * weight;
         }
-        for (int x = 0; x < samples_at_once; ++x)
-            for (int second = 0; second < 2; ++second) {
-                float sum = 0;
-                for (int tap = 0; tap < 4; ++tap)
-                    sum += enlarging_weight(tap, second) * sums[x + second + tap];
-                enlarged[4 * x + 2 * second + channel] = round_to_byte(sum);
-            }
+        for (int second = 0; second < 2; ++second) {
+            float between[samples_at_once] = {0};
+            for (int tap = 0; tap < 4; ++tap)
+                for (int x = 0; x < samples_at_once; ++x)
+                    between[x] += enlarging_weight(tap, second) * sums[x + second + tap];
+            for (int x = 0; x < samples_at_once; ++x)
+                parts[2 * second + channel][x] = round_to_byte(between[x]);
+        }
     }
-    const int count = min(4 * samples_at_once, destination.width - 4 * first);
-    for (int i = 0; i < count; ++i) to[place(destination, 4 * first + i, y)] = enlarged[i];
+    for (int x = 0; x < samples_at_once; ++x)
+        for (int i = 0; i < 4; ++i) enlarged[4 * x + i] = parts[i][x];
+    store_bytes(enlarged, 4 * samples_at_once, to, destination, 4 * first, y);
 }
