@@ -1,5 +1,7 @@
 #include "engines/enhance/denoise_luma.clh"
 
+#include "core/samples.clh"
+
 static inline float noise_at(global const float* variance, DevicePlane blocks, float boost, int x, int y) {
     const int column = x + noise_block / 2, row = y + noise_block / 2;
     const int left = max(column / noise_block - 1, 0), right = min(column / noise_block, blocks.width - 1),
@@ -16,25 +18,31 @@ static inline float noise_at(global const float* variance, DevicePlane blocks, f
 kernel void denoise_luma(global const uint8_t* from, DevicePlane source, global const float* variance,
                          DevicePlane blocks, DenoiseLumaStrengths strengths, global uint8_t* to,
                          DevicePlane destination) {
+    // A group shares its samples, and those around them.
+    local LumaRow samples[luma_window], column_sums;
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
-    if (first >= destination.width) return;
-    const int left = first - luma_radius;
-    const bool inside = left >= 0 && left + samples_at_once + 2 * luma_radius <= source.width;
-    LumaRow rows[luma_window];
+    // A processor's groups have one item. Told so, compilers make vector code.
+    const int item = get_local_id(0), items = samples_at_once == 1 ? get_local_size(0) : 1;
+    const int own = item * samples_at_once, left = first - own - luma_radius;
+    const bool inside = left >= 0 && left + luma_row <= source.width;
     for (int i = 0; i < luma_window; ++i) {
         global const uint8_t* const row =
             from + place(source, 0, clamp(y - luma_radius + i, 0, source.height - 1));
         if (inside)
-            for (int x = 0; x < samples_at_once + 2 * luma_radius; ++x) rows[i][x] = packed(row[left + x]);
+            for (int x = item; x < luma_row; x += items) samples[i][x] = packed(row[left + x]);
         else
-            for (int x = 0; x < samples_at_once + 2 * luma_radius; ++x)
-                rows[i][x] = packed(row[clamp(left + x, 0, source.width - 1)]);
+            for (int x = item; x < luma_row; x += items)
+                samples[i][x] = packed(row[clamp(left + x, 0, source.width - 1)]);
     }
+    for (int x = item; x < luma_row; x += items) column_sums[x] = sum_of_column(samples[luma_radius] + x);
+    barrier(CLK_LOCAL_MEM_FENCE);
+    if (first >= destination.width) return;
+
     float noise[samples_at_once];
     for (int i = 0; i < samples_at_once; ++i)
         noise[i] = noise_at(variance, blocks, strengths.noise_boost, first + i, y);
     uint8_t denoised[samples_at_once];
-    denoise_luma_row(rows, noise, strengths, denoised);
-    const int count = min(samples_at_once, destination.width - first);
-    for (int i = 0; i < count; ++i) to[place(destination, first + i, y)] = denoised[i];
+    denoise_luma_row(samples[luma_radius] + luma_radius + own, column_sums + luma_radius + own, noise,
+                     strengths, denoised);
+    store_bytes(denoised, samples_at_once, to, destination, first, y);
 }

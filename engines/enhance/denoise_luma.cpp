@@ -56,7 +56,11 @@ VECTOR_CODE void denoise_band(Plane<const uint8_t> src, Plane<const float> varia
             float noise[columns + noise_block];
             find_noise(variance, left, y, settings.noise_boost, noise);
             uint8_t denoised[columns];
-            denoise_luma_row(&tile.at[y - begin], noise + noise_block / 2, settings, denoised);
+            const uint32_t* const samples = tile.at[luma_radius + y - begin];
+            LumaRow column_sums;
+            for (int x = 0; x < luma_row; ++x) column_sums[x] = sum_of_column(samples + x);
+            denoise_luma_row(samples + luma_radius, column_sums + luma_radius, noise + noise_block / 2,
+                             settings, denoised);
             std::copy_n(denoised, std::min(columns, out.width - left), out.row(y) + left);
         }
     }
