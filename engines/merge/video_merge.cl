@@ -7,24 +7,40 @@ kernel void warped(global const uint16_t* from, DevicePlane plane, VideoShift sh
     warp(source, shift, destination, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
-// These have a work item for each sample of the map, or of the count.
+static inline int sum_of_group(local int* sum, int own) {
+    if (get_local_id(0) == 0) *sum = 0;
+    barrier(CLK_LOCAL_MEM_FENCE);
+    atomic_add(sum, own);
+    barrier(CLK_LOCAL_MEM_FENCE);
+    return *sum;
+}
+
+// A group for each sample of the map
 kernel void ghosts_found(NV12_ARGUMENTS(const uint16_t, short_one), VideoShift shift,
                          NV12_ARGUMENTS(const uint16_t, long_one), MergeLimits limits, global uint16_t* found,
                          DevicePlane pairs) {
+    local int all, white;
     const VideoExposure dark = NV12(short_one), bright = NV12(long_one);
     const MutableSamples to = {found, pairs};
-    find_ghosts(dark, shift, bright, limits, to, get_global_id(0), get_global_id(1));
+    const int column = get_group_id(0), row = get_group_id(1);
+    const Moved own =
+        find_moved(dark, shift, bright, limits, get_global_id(0) * samples_at_once, row * ghost_rows);
+    const Moved moved = {sum_of_group(&all, own.all), sum_of_group(&white, own.white)};
+    if (get_local_id(0) == 0) store_moved(moved, to, column, row);
 }
-kernel void ghosts_counted(global const uint16_t* found, DevicePlane pairs, global uint16_t* moved,
-                           DevicePlane one) {
+// A single group
+kernel void ghosts_counted(global const uint16_t* found, DevicePlane pairs, global int* white) {
+    local int sum;
     const ConstSamples from = {found, pairs};
-    moved[one.offset] = white_moved(from);
+    const int moved = sum_of_group(&sum, white_moved(from, get_local_id(0), get_local_size(0)));
+    if (get_local_id(0) == 0) *white = moved;
 }
-kernel void ghosts_grown(global const uint16_t* found, DevicePlane pairs, global const uint16_t* moved,
-                         DevicePlane one, global uint16_t* ghosts, DevicePlane map) {
+// A work item for each sample of the map
+kernel void ghosts_grown(global const uint16_t* found, DevicePlane pairs, global const int* white,
+                         global uint16_t* ghosts, DevicePlane map) {
     const ConstSamples from = {found, pairs};
     const MutableSamples to = {ghosts, map};
-    grow(from, moved[one.offset], to, get_global_id(0), get_global_id(1));
+    grow(from, *white, to, get_global_id(0), get_global_id(1));
 }
 
 kernel void merged(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),

@@ -60,13 +60,13 @@ class VhdrHost : public VhdrComposition {
             warp_row(from.chroma, of_chroma, chroma_, block_row);
             if (block_row % ghost_rows) return;
             for_row(blocks_.width, block_row / ghost_rows, [&](int first, int row) {
-                find_ghosts(pair_.short_one, of_luma, pair_.long_one, limits, changeable(found_),
-                            first / ghost_blocks, row);
+                store_moved(find_moved(pair_.short_one, of_luma, pair_.long_one, limits, first, block_row),
+                            changeable(found_), first / ghost_blocks, row);
             });
         });
-        const int has_white_moved = white_moved(samples(found_));
+        const int moved = white_moved(samples(found_), 0, 1);
         for_samples({blocks_.width, ghosts_->height}, [&](int first, int row) {
-            grow(samples(found_), has_white_moved, changeable(ghosts_), first / ghost_blocks, row);
+            grow(samples(found_), moved, changeable(ghosts_), first / ghost_blocks, row);
         });
         pair_.limits = limits;
         pair_.shift = of_luma;

@@ -21,7 +21,7 @@ struct Workshop {
           moved(device, frame),
           ghosts(device, ghost_map(blocks)),
           found(device, {2 * ghosts.size().width, ghosts.size().height}),
-          white_moved(device, {1, 1}) {
+          white_moved(device, sizeof(int)) {
         for (int i = finest_level; i <= coarsest_level; ++i) {
             short_levels[i] = {device, size_of_level(frame, i)};
             long_levels[i] = {device, size_of_level(frame, i)};
@@ -37,7 +37,8 @@ struct Workshop {
     const ZelSize blocks;                                   // of 2x2 pixels
     Levels short_levels, long_levels;
     const DeviceNv12<uint16_t> moved;   // the short exposure
-    const DeviceImage<uint16_t> ghosts, found, white_moved;
+    const DeviceImage<uint16_t> ghosts, found;
+    const DeviceMemory white_moved;
     HostEvents pairs;
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
@@ -82,8 +83,9 @@ class VhdrOpencl : public VhdrComposition {
         shop_.warped.run(luma.size(), short_one_.luma, of_luma, luma);
         shop_.warped.run(chroma.size(), short_one_.chroma, VideoShift{motion.x, motion.y, 2}, chroma);
         const ZelSize map = shop_.ghosts.size();
-        shop_.ghosts_found.run_items(map, shop_.moved, of_luma, long_one_, limits, shop_.found);
-        shop_.ghosts_counted.run_items({1, 1}, shop_.found, shop_.white_moved);
+        shop_.ghosts_found.run_groups(map, ghost_blocks / shop_.device.samples_at_once, shop_.moved, of_luma,
+                                      long_one_, limits, shop_.found);
+        shop_.ghosts_counted.run_groups({1, 1}, 64, shop_.found, shop_.white_moved);
         shop_.ghosts_grown.run_items(map, shop_.found, shop_.white_moved, shop_.ghosts);
         limits_ = limits;
         shift_ = of_luma;
