@@ -7,9 +7,14 @@ WarpCl::WarpCl(ko_qv_opencl_handler& device)
 namespace {
 struct DeviceMotion {   // `Motion` in warp.cl
     explicit DeviceMotion(const Motion& motion) {
-        for (int i = 0; i < 9; ++i) c[i] = std::llround(std::ldexp(motion.c[i], i < 6 ? 47 : 56));
+        for (int i = 0; i < 9; ++i) {
+            c[i].high = motion.c[i];
+            c[i].low = motion.c[i] - c[i].high;
+        }
     }
-    int64_t c[9];
+    struct {
+        float high, low;
+    } c[9];
 };
 }
 

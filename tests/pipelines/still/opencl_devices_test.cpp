@@ -189,7 +189,7 @@ TEST_F(OpenclDevices, RoughDivisionsGiveTheSameBytes) {
         &OpenclFunctions::clCreateProgramWithSource,
         +[](cl_context context, cl_uint count, const char** texts, const size_t* sizes, cl_int* code) {
             std::string text = texts[1];
-            for (const std::string quotient : {"1 / b", "1.0f / (int)(divisor >> 32)"})
+            for (const std::string quotient : {"1 / b", "1 / divisor.high"})
                 if (const size_t at = text.find(quotient); at != std::string::npos) {
                     text.replace(at, quotient.size(), "as_float(as_int(" + quotient + ") + 2)");
                     rough.insert(quotient);
