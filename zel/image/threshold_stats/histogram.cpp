@@ -120,7 +120,9 @@ template <class Sample> static ZelStatus histogram(const Sample* src, int src_st
     if (roi.width < 1 || roi.height < 1) return zelStsSizeErr;
     if (src_step < int64_t{sizeof(Sample)} * roi.width) return zelStsStepErr;
     if (spec->tag != complete) return zelStsBadArgErr;
-    if (!is_integer(spec->type)) return zelStsDataTypeErr;
+    // The buffer for 8 bits has too few counters for others.
+    if (!is_integer(spec->type) || (spec->type == zelDataType8u && sizeof(Sample) > 1))
+        return zelStsDataTypeErr;
     if (spec->level_counts[0] < 2) return zelStsHistoNofLevelsErr;
 
     uint32_t* const counters = reinterpret_cast<uint32_t*>(buffer);

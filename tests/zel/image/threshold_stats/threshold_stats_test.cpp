@@ -250,6 +250,9 @@ TEST(Histogram, RefusesWhatItCannotCount) {
     EXPECT_EQ(count(3, {4, 2}, spec), zelStsStepErr);
     EXPECT_EQ(count(4, {4, 2}, spec), zelStsBadArgErr);
     EXPECT_EQ(count(4, {4, 2}, floats.spec()), zelStsDataTypeErr);
+    const uint16_t pixel = 65535;   // whose counter would lie far behind the buffer
+    EXPECT_EQ(zelImgHistogram_16u_c1(&pixel, 2, {1, 1}, bins, counting.spec(), buffer.data()),
+              zelStsDataTypeErr);
     float* no_levels = nullptr;
     EXPECT_EQ(zelImgHistogramGetLevels(spec, &no_levels), zelStsBadArgErr);
     EXPECT_EQ(bins[0], -1);
