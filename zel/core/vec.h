@@ -142,7 +142,7 @@ template <class T> Vec<T> narrow(Wide<u32> v) {
     return narrow<T>(Wide<s32>{Vec<s32>(Integers(low)), Vec<s32>(Integers(high))});
 }
 
-// The same with all samples in their order
+// Like widen and narrow, but with all samples in their order
 inline Vec<s16> load_widened(const u8* p) {
 #ifdef __AVX2__
     return Vec<s16>(_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))));

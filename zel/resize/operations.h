@@ -28,7 +28,8 @@ using ZelResizeLanczosInit = ZelStatus(ZelSize src, ZelSize dst, int lobes, ZelR
                                        uint8_t* init_buffer);
 ZelResizeLanczosInit zelImgResizeLanczosInit_8u, zelImgResizeLanczosInit_16u;
 
-// Bytes of the work buffer for tiles of this size
+// Bytes of the work buffer for tiles of this size. Super-sampling may ask for hundreds of megabytes and use
+// few: the buffer needn't be cleared.
 ZelStatus zelImgResizeGetBufferSize(const ZelResizeSpec* spec, ZelSize tile, int channels, int* buffer_size);
 
 // `dst` points to the tile, `src` to the pixel where its source begins. In doubles, and in both directions,

@@ -50,7 +50,7 @@ static ZelStatus convert_scaled(Rows<const S> src, Rows<D> dst, ZelSize roi, Zel
     });
 }
 
-// To the nearest number, halves to even, the camera converts without double precision.
+// To the nearest number, halves to even: whole numbers need no double precision for that.
 template <class D>
 static void nearest_of_integers(const s32* src, D* dst, int64_t count, int scale) {   // 1 to 30
     const int half = 1 << (scale - 1);
