@@ -14,7 +14,7 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
         const Configuration configuration = ko_qv_read_config(env);
         has_made_logger = ko_qv_log_init(configuration.log);
         if (context)
-            *context = new ko_qv_context{acceleration, env, memory, configuration.ocl_kernel_profile};
+            *context = new ko_qv_context{acceleration, memory, configuration.ocl_kernel_profile};
         else
             LOG_ERROR(tag, "NULL pointer passed as argument.");
     } catch (const std::bad_alloc&) {

@@ -8,13 +8,13 @@
 #include "core/log.h"
 #include "platform/system.h"
 
-StepTimer::StepTimer(const char* name, int step, unsigned number)
-    : name_(name), step_(step), number_(number), start_(microseconds()) {}
+StepTimer::StepTimer(const char* name, int step) : name_(name), step_(step), start_(microseconds()) {}
 
 StepTimer::~StepTimer() {
     if (!ko_qv_log_timestamp_enabled()) return;
     const long elapsed = std::max<int64_t>(1, microseconds() - start_);
-    ko_qv_log_plain("%30s (%02d): %08u consumed %6ld micro sec @ (%s)\n", name_, step_, number_, elapsed,
+    // The zeros are a frame's number, which nobody counts.
+    ko_qv_log_plain("%30s (%02d): 00000000 consumed %6ld micro sec @ (%s)\n", name_, step_, elapsed,
                     local_time("%Y-%m-%d, %H:%M:%S").data());
 }
 

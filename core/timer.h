@@ -2,18 +2,17 @@
 #include <cstdint>
 #include <vector>
 
-// Prints how long its scope took, if the configuration file asks for `timestamp`. `step` and `number` only
-// appear in that line.
+// Prints how long its scope took, if the configuration file asks for `timestamp`. `step` only appears in that
+// line.
 class StepTimer {
   public:
-    explicit StepTimer(const char* name, int step = 0, unsigned number = 0);
+    explicit StepTimer(const char* name, int step = 0);
     ~StepTimer();
     StepTimer(const StepTimer&) = delete;
 
   private:
     const char* name_;
     int step_;
-    unsigned number_;
     int64_t start_;
 };
 

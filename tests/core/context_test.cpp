@@ -15,7 +15,7 @@ TEST(Context, HostMemoryTakesBothFunctions) {
     ko_qv_acceleration_api acceleration{};
     ko_qv_memory_callbacks memory = {[](void*, uint32_t size) { return ++allocated, malloc(size); },
                                      [](void*, void* block, uint32_t) { ++freed, free(block); }};
-    const ko_qv_context context{&acceleration, nullptr, &memory};
+    const ko_qv_context context{&acceleration, &memory};
     ko_qv_mem_free(&context, ko_qv_mem_alloc(&context, 100), 100);
     EXPECT_EQ(allocated, 1);
     EXPECT_EQ(freed, 1);

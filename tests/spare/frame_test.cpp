@@ -50,7 +50,7 @@ TEST(Frame, TheHostProvidesMemoryForTheImageProcessingUnit) {
     ko_qv_acceleration_api acceleration{};
     ko_qv_memory_callbacks memory = {[](void*, uint32_t size) { return asked = size, malloc(size); },
                                      [](void*, void* block, uint32_t size) { returned = size, free(block); }};
-    const ko_qv_context context{&acceleration, nullptr, &memory};
+    const ko_qv_context context{&acceleration, &memory};
     ko_frame* const frame = ko_alloc_frame_ext(&context, 100, 10, ko_frame_format_nv12);
     ASSERT_TRUE(frame);
     EXPECT_EQ(asked, 128u * 15);

@@ -12,7 +12,7 @@ TEST(WarpingGrid, CoversTheFrameAndReturnsItsTables) {
                                          return blocks < most_blocks ? ++blocks, malloc(size) : nullptr;
                                      },
                                      [](void*, void* block, uint32_t) { --blocks, free(block); }};
-    const ko_qv_context context{&unit, nullptr, &memory};
+    const ko_qv_context context{&unit, &memory};
     most_blocks = 2;
     {
         const ko_qv_warp_descr grid(&context, {1920, 1080}, 5);
