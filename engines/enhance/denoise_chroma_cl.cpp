@@ -15,8 +15,8 @@ void DenoiseChromaCl::run(const DeviceImage<uint8_t>& luma, const DeviceImage<ui
                           const DeviceImage<float>& variance, const DenoiseChromaSettings& settings,
                           const DeviceImage<uint8_t>& out) {
     const ZelSize size{(luma.size().width + 3) / 4, (luma.size().height + 3) / 4};
-    const DeviceImage<float> planes(device_, {size.width + 2 * chroma_radius, 3 * size.height}),
-        smoothed(device_, {size.width, 2 * size.height});
+    const auto& [planes] = planes_.of_size(device_, {size.width + 2 * chroma_radius, 3 * size.height});
+    const auto& [smoothed] = smoothed_.of_size(device_, {size.width, 2 * size.height});
     reduce_luma_.run(size, luma, planes);
     reduce_chroma_.run(size, chroma, planes);
     smooth_.run(size, planes, variance, settings, smoothed);

@@ -14,4 +14,5 @@ class DenoiseChromaCl {
   private:
     ko_qv_opencl_handler& device_;
     ko_qv_opencl_kernel reduce_luma_, reduce_chroma_, smooth_, enlarge_;
+    KeptPictures<DeviceImage<float>, 1> planes_, smoothed_;
 };

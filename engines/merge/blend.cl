@@ -7,14 +7,16 @@ kernel void block_luma(global const uint8_t* from, DevicePlane source, global fl
     for (int block = first; block < end; ++block) {
         const int left = block * blend_block - blend_block / 2, top = y * blend_block - blend_block / 2;
         const bool inside = left >= 0 && left + 2 * blend_block <= source.width;
-        int columns[2 * blend_block] = {0}, sum = 0;
+        uint16_t columns[2 * blend_block] = {0};
+        int sum = 0;
         for (int i = 0; i < 2 * blend_block; ++i) {
+            const uint8_t weight = triangle(i);
             global const uint8_t* const row = from + place(source, 0, clamp(top + i, 0, source.height - 1));
             if (inside)
-                for (int x = 0; x < 2 * blend_block; ++x) columns[x] += row[left + x] * triangle(i);
+                for (int x = 0; x < 2 * blend_block; ++x) columns[x] += row[left + x] * weight;
             else
                 for (int x = 0; x < 2 * blend_block; ++x)
-                    columns[x] += row[clamp(left + x, 0, source.width - 1)] * triangle(i);
+                    columns[x] += row[clamp(left + x, 0, source.width - 1)] * weight;
         }
         for (int x = 0; x < 2 * blend_block; ++x) sum += columns[x] * triangle(x);
         to[place(blocks, block, y)] = sum * (1.0f / (1 << 22));

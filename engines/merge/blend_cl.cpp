@@ -9,18 +9,15 @@ DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
                                 const std::array<DeviceNv12<uint8_t>, 2>& others, const bool (&usable)[2],
                                 const BlendSettings& settings, const DeviceNv12<uint8_t>& out) {
     const ZelSize blocks = blocks_of(out.luma.size());
-    std::vector<DeviceImage<float>> luma;
-    const auto find_luma = [&](const auto& frame) {
-        luma.emplace_back(device_, blocks);
-        block_luma_.run(blocks, frame.luma, luma.back());
-    };
-    find_luma(base);
+    const auto& luma = luma_.of_size(device_, blocks);
+    block_luma_.run(blocks, base.luma, luma[0]);
     for (int i = 0; i < 2; ++i)
-        if (usable[i]) find_luma(others[i]);
+        if (usable[i]) block_luma_.run(blocks, others[i].luma, luma[i + 1]);
 
     // There are so few blocks that the processor is done before a device has started on them.
     std::vector<MappedPlane<float>> seen;
-    for (const DeviceImage<float>& plane : luma) seen.push_back(plane.map<float>());
+    for (int i = 0; i < 3; ++i)
+        if (i == 0 || usable[i - 1]) seen.push_back(luma[i].map<float>());
     const Image<float> variance(blocks);
     const std::vector<Image<uint8_t>> found =
         blend_weights(std::vector<Plane<float>>(seen.begin(), seen.end()), settings, variance);

@@ -16,4 +16,5 @@ class BlendCl {
   private:
     ko_qv_opencl_handler& device_;
     ko_qv_opencl_kernel block_luma_, blend_;
+    KeptPictures<DeviceImage<float>, 3> luma_;   // of each frame's blocks
 };
