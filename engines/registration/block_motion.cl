@@ -4,22 +4,25 @@ CONSTANT_INT(group_size, 32);   // one work item for each column of positions, a
 
 // Beyond the edges, the plane repeats them.
 static inline void copy_part(global const uint8_t* samples, DevicePlane plane, int2 corner, int2 size,
-                             local uint8_t* to) {
+                             local BlockSample* to) {
     for (int i = get_local_id(0); i < size.x * size.y; i += group_size)
         to[i] = samples[place(plane, clamp(corner.x + i % size.x, 0, plane.width - 1),
                               clamp(corner.y + i / size.x, 0, plane.height - 1))];
 }
 
-static inline uint64_t best_in_column(local const uint8_t* block, local const uint8_t* vicinity, int column) {
+static inline uint64_t best_in_column(local const BlockSample* block, local const BlockSample* vicinity,
+                                      int column) {
     uint64_t best = ~(uint64_t)0;
     for (int row = 0; row < rows_tried; ++row) {
-        local const uint8_t* const from = vicinity + (row + 1) * vicinity_width + column + 1;
-        ushort16 sums = 0;   // of the block's columns
+        local const BlockSample* const from = vicinity + (row + 1) * vicinity_width + column + 1;
+        ushort16 columns = 0;
+        // All of the block's rows at once would take more registers than a GPU has.
+#pragma unroll 4
         for (int y = 0; y < block_side; ++y) {
-            const uchar16 a = vload16(y, block), b = vload16(0, from + y * vicinity_width);
-            sums += convert_ushort16(max(a, b) - min(a, b));   // quicker than abs_diff on some devices
+            const ushort16 a = vload16(y, block), b = vload16(0, from + y * vicinity_width);
+            columns += max(a, b) - min(a, b);   // quicker than abs_diff on some devices
         }
-        const ushort8 halves = sums.lo + sums.hi;
+        const ushort8 halves = columns.lo + columns.hi;
         const ushort4 quarters = halves.lo + halves.hi;
         const uint32_t difference = quarters.x + quarters.y + quarters.z + quarters.w;
         best = min(best, rank_of(difference, column, row));
@@ -31,9 +34,10 @@ static inline uint64_t best_in_column(local const uint8_t* block, local const ui
 kernel void blocks_found(global const uint8_t* samples, DevicePlane plane,
                          global const uint8_t* other_samples, DevicePlane other,
                          global const BlockVector* predictions, global BlockVector* found) {
-    local uint8_t block[block_samples], vicinity[vicinity_width * vicinity_height];
+    local BlockSample block[block_samples], vicinity[vicinity_width * vicinity_height];
     local uint64_t ranks[group_size];
-    local int differences[8];
+    local int differences[2][8];
+    local Match match;
     const int item = get_local_id(0), x = get_group_id(0), y = get_group_id(1), i = y * get_num_groups(0) + x;
     const int dx = whole_sample(predictions[i].x), dy = whole_sample(predictions[i].y);
     copy_part(samples, plane, (int2)(x, y) * block_side, (int2)(block_side, block_side), block);
@@ -43,15 +47,19 @@ kernel void blocks_found(global const uint8_t* samples, DevicePlane plane,
     barrier(CLK_LOCAL_MEM_FENCE);
 
     if (item < columns_tried) ranks[item] = best_in_column(block, vicinity, item);
+    if (item < 16) differences[item / 8][item % 8] = 0;
     barrier(CLK_LOCAL_MEM_FENCE);
-    uint64_t best = ranks[0];
-    for (int column = 1; column < columns_tried; ++column) best = min(best, ranks[column]);
-    Match match = match_of(best);
-    for (int step = 2; step > 0; --step) {
-        if (item < 8) differences[item] = difference_at(block, vicinity, beside(match, step, item));
+    if (item == 0) {
+        uint64_t best = ranks[0];
+        for (int column = 1; column < columns_tried; ++column) best = min(best, ranks[column]);
+        match = match_of(best);
+    }
+    for (int step = 2; step > 0; --step) {   // Each place has four items.
         barrier(CLK_LOCAL_MEM_FENCE);
-        match = better(match, step, differences);
+        atomic_add(&differences[step - 1][item % 8],
+                   difference_at(block, vicinity, beside(match, step, item % 8), item / 8, 4));
         barrier(CLK_LOCAL_MEM_FENCE);
+        if (item == 0) match = better(match, step, differences[step - 1]);
     }
     if (item == 0) found[i] = vector_of(match, dx, dy);
 }

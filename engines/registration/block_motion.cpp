@@ -40,7 +40,8 @@ VECTOR_CODE static BlockVector find_block(Plane<const uint8_t> plane, Plane<cons
     Match match = match_of(best);
     for (const int step : {2, 1}) {
         int differences[8];
-        for (int i = 0; i < 8; ++i) differences[i] = difference_at(block, vicinity, beside(match, step, i));
+        for (int i = 0; i < 8; ++i)
+            differences[i] = difference_at(block, vicinity, beside(match, step, i), 0, 1);
         match = better(match, step, differences);
     }
     return vector_of(match, dx, dy);
