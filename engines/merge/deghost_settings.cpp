@@ -174,8 +174,8 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
 }
 
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
-    constexpr int dark = 24, bright = 220;   // levels of the reference
-    return {low, high, match[dark], match[bright]};
+    constexpr int dark = 24;   // level of the reference
+    return {low, high, match[dark]};
 }
 
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,

@@ -84,8 +84,8 @@ TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
 // One 2x2 block by the definition, whose reference was matched
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    Arithmetic arithmetic, int (&weights)[3]) {
-    float difference[3], beside_white[3];
-    bool above[3], below[3], has_white = false, counts = false;
+    float difference[3], strongest = 0;
+    bool above[3], below[3], has_white = false;
     for (int c = 0; c < 3; ++c) {
         float seen = 0, matched = 0;
         for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += reference[c][i];
@@ -95,14 +95,13 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         const float size = std::abs(matched - seen), sign = matched < seen ? -1 : 1;
         const float margin = std::floor(std::max(p.tables.match[c][24] - matched, 0.0f) / 4);
         difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
-        const bool hides = !below[c] || (matched < seen && matched >= p.tables.match[c][220]);
-        beside_white[c] = hides ? 0 : sign * std::max(size - 48, 0.0f);
         has_white = has_white || !below[c];
-        counts = counts || beside_white[c] != 0;
+        strongest = std::max(strongest, std::abs(difference[c]));
     }
     const bool apart = p.settings.joint_exclusion && has_white;
-    const float* const shown = apart ? beside_white : difference;
-    const float r = shown[0], g = shown[1], b = shown[2];
+    const float beside_white = std::max(strongest - 40, 0.0f);
+    if (apart) std::fill_n(difference, 3, beside_white);
+    const float r = difference[0], g = difference[1], b = difference[2];
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
     if (arithmetic == Arithmetic::whole_numbers) {
         const auto twelve_bits = [&](int of_r, int of_g, int of_b) {
@@ -116,7 +115,7 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         weights[1] = p.tables.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
                                                    size(0.5f * r - 0.41869f * g - 0.08131f * b))];
     }
-    weights[2] = (apart ? counts : above[1] && below[1]) ? 255 : 0;
+    weights[2] = (apart ? beside_white != 0 : above[1] && below[1]) ? 255 : 0;
 }
 
 TEST(Deghost, BlocksAreComparedByTheFormula) {
