@@ -22,6 +22,7 @@ constexpr Band chroma_bands[2][bands] = {
     {{{0, 5}, 16}, {{2, 8}, 20}, {{5, 10}, 30}, {{5, 12}, 30}, {{5, 12}, 30}}};
 constexpr int range_low_of_brighter[bands] = {0, 0, 3, 5, 10};
 constexpr int default_band = 2;
+constexpr int first_white = 250;   // from this level on, samples may be cut off
 }
 
 DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_threshold) {
@@ -95,7 +96,7 @@ static std::optional<Colour> median_colour(const RgbHistograms& histograms, int6
 }
 
 std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostTables& first_match) {
-    constexpr int white = 250, most = 32;   // levels; where somebody moved, the first match is up to 15 off
+    constexpr int most = 32;   // levels; where somebody moved, the first match is up to 15 off
     // White samples are clipped: the frame may be brighter than their match, but hardly darker.
     constexpr int most_below_white = 16;
     const ZelSize size = size_in_blocks(reference);
@@ -109,7 +110,7 @@ std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const Deg
             for (int pixel = 0; pixel < 4; ++pixel)
                 for (int i = 0; i < samples_at_once; ++i) {
                     const int16_t more = seen[c][pixel][i] - matched[pixel][i];
-                    const bool is_white = shown[c][pixel][i] >= white;
+                    const bool is_white = shown[c][pixel][i] >= first_white;
                     moved[pixel][i] |=
                         (more < -(is_white ? most_below_white : most)) | ((more > most) & !is_white);
                 }
@@ -120,7 +121,7 @@ std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const Deg
             for (int i = 0; i < blocks; ++i) {
                 if (moved[pixel][i]) continue;
                 const auto level = [&](int c) { return shown[c][pixel][i]; };
-                const bool is_white = std::min({level(0), level(1), level(2)}) >= white;
+                const bool is_white = std::min({level(0), level(1), level(2)}) >= first_white;
                 for (int c = 0; c < 3; ++c) {
                     ++of_reference[c][level(c)];
                     ++of_frame[c][seen[c][pixel][i]];
@@ -131,8 +132,13 @@ std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const Deg
     const auto [of_reference, of_frame, of_white] = count_blocks<3>(reference, count);
     const int64_t pixels = int64_t{4} * size.width * size.height;
     if (count_of(of_reference) < pixels / 4) return {};
-    return SceneAtRest{distributions(of_reference), distributions(of_frame),
-                       median_colour(of_white, pixels / 100)};
+    SceneAtRest scene{distributions(of_reference), distributions(of_frame),
+                      median_colour(of_white, pixels / 100)};
+    // Before a white wall, only somebody who moves tells how the other levels match.
+    if (count_of(of_reference) - count_of(of_white) < pixels / 20)
+        scene.reference = ko_qv_calc_deghost_rgb_cdf(reference),
+        scene.frame = ko_qv_calc_deghost_rgb_cdf(frame);
+    return scene;
 }
 
 int DeghostSettings::Thresholds::slope() const { return static_cast<int>(255.0f / (high - low) * 128); }
@@ -162,12 +168,19 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
                   end = std::upper_bound(frame.begin(), frame.end(), share + few) - frame.begin();
         const int low = std::min(from, 255), high = std::max(low, end - 1);
         candidates[level] = {low, high};
+        // Where a frame has few levels, the one with the nearest share may lie far below them.
+        if (match[level] + wide < low) match[level] = low;
         if (high - low > wide || match[level] == 255) continue;
         const double count = reference[level] - (level ? reference[level - 1] : 0);
         of_reference += count * level;
         of_frame += count * match[level];
     }
-    if (of_reference == 0) return;
+    if (of_reference == 0) {   // as of a plain wall: its own level tells, unless it is cut off
+        const int median =
+            std::lower_bound(reference.begin(), reference.end(), reference[255] / 2) - reference.begin();
+        if (median == 0 || median >= first_white) return;
+        of_reference = median, of_frame = match[median];
+    }
     for (int level = 0; level < 255; ++level)
         if (const auto [low, high] = candidates[level]; high - low > wide)
             match[level] = std::clamp(static_cast<int>(level * of_frame / of_reference), low, high);

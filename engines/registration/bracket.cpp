@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame) {
     // Tones that one exposure has lost to black or white must not show in the other, either.
@@ -20,6 +21,16 @@ int bracket_levels(ZelSize frame) {
     return std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
 }
 
+// Whether nearly all of a picture has one tone
+static bool is_plain(Plane<const uint8_t> picture) {
+    constexpr int noise = 64;   // levels; evened tones make the most of a wall's
+    const Histogram counts = ko_qv_compute_histogram(picture);
+    uint32_t most = 0;
+    for (int first = 0; first + noise <= 256; ++first)
+        most = std::max(most, std::accumulate(&counts[first], &counts[first] + noise, 0u));
+    return 4 * most > 3u * picture.width * picture.height;
+}
+
 std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame) {
     // Levels above are what was white in one of the two: they show no motion.
     FitSettings settings{.range_high = 250};
@@ -31,6 +42,9 @@ std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame)
     settings.model = MotionModel::rigid;
     settings.points_wanted = 1200;
     const std::optional<Motion> rigid = ko_qv_fit_model(reference, frame, settings);
+    if (rigid && !ko_qv_warp_exceeds_envelope(reference.level(0).size(), *rigid)) return rigid;
+    // A plain wall only tells how somebody moved before it.
+    if (is_plain(reference.level(reference.levels() - 1))) return no_motion;
     return rigid ? rigid : motion;
 }
 

@@ -144,12 +144,12 @@ TEST_P(EveryHdr, SomebodyGreyLeavesNoColourInACloud) {
 }
 
 // A balloon passes before an even sky, above a ground with surfaces.
-Burst passing(Rgb balloon, double radius, Rgb sky) {
+Burst passing(Rgb balloon, double radius, Rgb sky, double horizon = 0.6 * height) {
     const Surfaces surfaces(5);
     Burst burst(width, height, 3);
     for (int i = 0; i < 3; ++i) {
         const auto light = [&](double x, double y) -> Rgb {
-            if (y > 0.6 * height) return surfaces(x, y) * 0.5f;
+            if (y > horizon) return surfaces(x, y) * 0.5f;
             return std::hypot(x - 160 * (i + 1), y - 140) < radius ? balloon : sky;
         };
         render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); },
@@ -162,21 +162,25 @@ Burst passing(Rgb balloon, double radius, Rgb sky) {
 // An even sky doesn't tell how the camera moved, and a balloon before it misleads. The sky must not be left
 // as white as the middle exposure has it.
 TEST_P(EveryHdr, ABalloonBeforeAnEvenSkyLosesNoExposure) {
-    const Burst burst = passing({0.1f, 0.1f, 0.1f}, 90, {1.4f, 1.5f, 1.6f});
-    ASSERT_EQ(compose(burst), 0);
-    for (const int x : {30, 160, 480, 610}) EXPECT_LT(luma_at(*burst.out, x, 140), 220) << x;
+    for (const double horizon : {0.6 * height, 1.0 * height}) {
+        const Burst burst = passing({0.1f, 0.1f, 0.1f}, 90, {1.4f, 1.5f, 1.6f}, horizon);
+        ASSERT_EQ(compose(burst), 0);
+        for (const int x : {30, 160, 480, 610})
+            EXPECT_LT(luma_at(*burst.out, x, 140), 220) << x << ", horizon " << horizon;
+    }
 }
 
 TEST_P(EveryHdr, ABalloonBeforeTheSkyIsShownOnce) {
-    const Rgb white{2, 2, 2}, grey{0.74f, 0.62f, 0.66f}, yellow{3, 2.6f, 0.2f};
+    const Rgb white{2, 2, 2}, grey{0.74f, 0.62f, 0.66f}, yellow{3, 2.6f, 0.2f}, red{1.3f, 0.05f, 0.05f};
     const struct {
         Rgb balloon, sky;
-    } cases[] = {{white, {0.6f, 0.6f, 0.6f}},
-                 {white, {0.56f, 0.7f, 1}},
-                 {yellow, {1.05f, 1.05f, 1.05f}},
-                 {grey, {1.1f, 1.45f, 1.47f}}};
-    for (const auto& [balloon, sky] : cases) {
-        const Burst burst = passing(balloon, 40, sky);
+        double horizon = 0.6 * height;
+    } cases[] = {{white, {0.6f, 0.6f, 0.6f}},        {white, {0.56f, 0.7f, 1}},
+                 {yellow, {1.05f, 1.05f, 1.05f}},    {grey, {1.1f, 1.45f, 1.47f}},
+                 {yellow, {0.56f, 0.7f, 1}, height},   // There is nothing but sky.
+                 {red, {3.4f, 3.5f, 3.6f}, height}};
+    for (const auto& [balloon, sky, horizon] : cases) {
+        const Burst burst = passing(balloon, 40, sky, horizon);
         ASSERT_EQ(compose(burst), 0);
         for (const int x : {160, 480})
             EXPECT_NEAR(luma_at(*burst.out, x, 140), luma_at(*burst.out, x + 70, 140), 12)
