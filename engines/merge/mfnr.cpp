@@ -1,6 +1,9 @@
 #include "engines/merge/mfnr.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "core/box.h"
@@ -14,7 +17,8 @@
 #include "platform/parallel.h"
 
 namespace {
-constexpr int one = 8192;         // a weight of 1
+constexpr int one = 8192;                                                    // a weight of 1
+constexpr int falling[] = {one, 3014, 1109, 408, 150, 55, 20, 7, 3, 1, 0};   // by e from one to the next
 constexpr int only_blend = 128;   // in ghost maps, where 0 stands for the first frame alone
 
 // Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its
@@ -49,34 +53,34 @@ template <int together> VECTOR_CODE void add_difference(Plane<const uint8_t> ref
 
 struct Blocks {                             // of 8x8 pixels
     std::vector<Image<uint16_t>> weights;   // the share of each frame
-    // The least mean squared difference between the first frame's luma and another's: twice the variance of
-    // their noise, where one of them shows the same
-    Image<float> difference;
+    // The mean squared difference between the first frame's luma and each other's: where both show the same,
+    // twice the variance of their noise
+    std::vector<Image<float>> differences;
 };
 
 Blocks compared(std::span<const Frame> frames, const MfnrSettings& s) {
     const double variance = std::min(65535.0, std::ceil(2 * s.noise_sigma * s.noise_sigma));
     const int strictness = variance ? static_cast<int>(std::min(one * s.nr_strength / variance, 32768.0)) : 0;
     const ZelSize size = blocks_of(frames[0].luma.size());
-    Blocks blocks{{}, Image<float>(size)};
+    Blocks blocks;
     std::vector<Image<uint16_t>>& weights = blocks.weights;
     while (weights.size() < frames.size()) weights.emplace_back(size);
+    while (blocks.differences.size() < frames.size() - 1) blocks.differences.emplace_back(size);
     parallel_for(size.height, [&](int row) {
-        float* const least = blocks.difference->row(row);
-        std::fill_n(least, size.width, 65535.0f);
         std::fill_n(weights[0]->row(row), size.width, one);
         std::vector<int> sums(size.width, one);
+        std::vector<double> differences(size.width);
         const Image<int> columns({size.width * blend_block + 2, 1});
         for (size_t i = 1; i < frames.size(); ++i) {
-            std::vector<double> differences(size.width);
+            std::ranges::fill(differences, 0);
             add_difference<1>(frames[0].luma, frames[i].luma, row, s.are_warped, columns->data, differences);
-            for (int x = 0; x < size.width; ++x) least[x] = std::min<float>(least[x], differences[x]);
+            std::copy(differences.begin(), differences.end(), blocks.differences[i - 1]->row(row));
             // Something else may be as bright, so colours count, too.
             add_difference<2>(frames[0].chroma, frames[i].chroma, row, s.are_warped, columns->data,
                               differences);
             uint16_t* const weight = weights[i]->row(row);
             for (int x = 0; x < size.width; ++x) {
-                weight[x] = std::lround(one * std::exp(-std::nearbyint(differences[x] * strictness / one)));
+                weight[x] = falling[std::min(to_nearest_even(differences[x] * strictness / one), 10)];
                 sums[x] += weight[x];
             }
         }
@@ -113,25 +117,38 @@ Image<uint16_t> ghost_map(Plane<const uint16_t> first_weights, const MfnrSetting
         [&](int sum) { return box_mean(sum, 1.0 / (side * side)); });
 }
 
-// Leaves ghosts to the first frame alone. Returns the epsilon that smooths away what noise is left in each
-// block: the fewer frames it has, the more.
-Image<uint16_t> without_ghosts(const Image<uint16_t>& ghosts, int most, const Blocks& blocks) {
+// The mean luma of a block's middle row
+int level_of(Plane<const uint8_t> luma, int column, int row) {
+    const int left = column * blend_block, count = std::min(blend_block, luma.width - left);
+    const uint8_t* const from = luma.nearest_row(row * blend_block + blend_block / 2) + left;
+    return std::accumulate(from, from + count, 0) / count;
+}
+
+// Leaves ghosts to the first frame alone, and takes less from frames that differ by more than noise. Returns
+// the epsilon that smooths away what noise is left in each block: the fewer frames it has, the more.
+Image<uint16_t> without_ghosts(const Image<uint16_t>& ghosts, int most, Plane<const uint8_t> luma,
+                               const Blocks& blocks) {
+    const std::array<float, 256> noise_of = noise_of_levels(luma, blocks.differences);
     Image<uint16_t> epsilons(ghosts->size());
     parallel_for(ghosts->height, [&](int y) {
         for (int x = 0; x < ghosts->width; ++x) {
+            const float noise = noise_of[level_of(luma, x, y)];
             int first = one;
-            float squares = 0;
+            float squares = 0, least = 1.5f * noise;
             for (size_t i = 1; i < blocks.weights.size(); ++i) {
                 uint16_t& weight = blocks.weights[i]->row(y)[x];
+                const float difference = blocks.differences[i - 1]->row(y)[x];
                 weight = weight * ghosts->row(y)[x] / only_blend;
+                if (difference > noise) weight = weight * noise / difference;
                 first -= weight;
                 squares += weight * weight;
+                least = std::min(least, difference);
             }
             blocks.weights[0]->row(y)[x] = first;
             const float noise_left = (squares + first * first) / (one * one);
             // Equal frames that were rounded otherwise differ by half a level.
-            const float noise = std::max(blocks.difference->row(y)[x] - 0.25f, 0.0f);
-            epsilons->row(y)[x] = std::min(std::min<float>(noise * noise_left, most) * epsilon_one, 65535.0f);
+            least = std::max(least - 0.25f, 0.0f);
+            epsilons->row(y)[x] = std::min(std::min<float>(least * noise_left, most) * epsilon_one, 65535.0f);
         }
     });
     return epsilons;
@@ -176,12 +193,46 @@ void smooth(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> from
 }
 }
 
+std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
+                                       const std::vector<Image<float>>& differences) {
+    struct Block {
+        int level;
+        float difference;
+    };
+    std::vector<Block> blocks;   // Some hundred are enough.
+    const auto [width, height] = differences[0]->size();
+    const int step = 1 + width * height / 512;
+    for (int i = 0; i < width * height; i += step) {
+        const int x = i % width, y = i / width;
+        const float difference = differences[i / step % differences.size()]->row(y)[x];
+        // Equal ones are black or white, which hides the noise.
+        if (difference > 0.25f) blocks.push_back({level_of(luma, x, y), difference});
+    }
+    std::ranges::stable_sort(blocks, {}, &Block::level);
+
+    std::array<float, 256> noise;
+    noise.fill(65535);
+    constexpr size_t groups = 8;   // from dark to bright
+    for (size_t i = 0; i < groups && blocks.size() >= groups; ++i) {
+        const auto begin = blocks.begin() + blocks.size() * i / groups,
+                   end = blocks.begin() + blocks.size() * (i + 1) / groups;
+        const int level = i ? begin->level : 0;
+        // Most may have moved, or lost fine detail to the warp. The few that differ least show noise alone,
+        // and noise differs from block to block by less than this factor.
+        const auto few = begin + (end - begin) / 8;
+        std::ranges::nth_element(begin, few, end, {}, &Block::difference);
+        std::fill(noise.begin() + level, noise.end(), 2.2f * few->difference);
+    }
+    return noise;
+}
+
 Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s) {
     const Blocks blocks = compared(frames, s);
     ko_qv_log_pgm_frame("WEIGHT_MAP", blocks.weights[0], 5);
     const Image<uint16_t> ghosts = ghost_map(blocks.weights[0], s);
     ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
-    Average average{Nv12Image(frames[0].luma.size()), grid_of(without_ghosts(ghosts, s.epsilon, blocks))};
+    Average average{Nv12Image(frames[0].luma.size()),
+                    grid_of(without_ghosts(ghosts, s.epsilon, frames[0].luma, blocks))};
     std::vector<Grid<uint16_t>> weights;
     for (const Image<uint16_t>& plane : blocks.weights) weights.push_back(grid_of(plane));
 

@@ -1,10 +1,17 @@
 // Multi-frame noise reduction: averages the frames of a burst as far as they agree with the first one. Where
 // something moved, the first one stands alone. What noise is left is smoothed away within the picture.
 #pragma once
+#include <array>
 #include <span>
+#include <vector>
 
 #include "core/image.h"
 #include "engines/enhance/guided_filter.h"
+
+// The most that blocks of each level of luma differ by noise alone. `differences` are those between the first
+// frame and each other one: the mean squares of blocks of 8x8 pixels.
+std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
+                                       const std::vector<Image<float>>& differences);
 
 struct MfnrSettings {
     double noise_sigma = 0;   // of each frame, in levels

@@ -99,10 +99,25 @@ Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
         return std::round(sum / 25);
     });
 
-    // Ghosts are the first frame's alone.
+    std::vector<Image<float>> differences;
+    for (size_t i = 1; i < frames.size(); ++i)
+        differences.push_back(picture_of<float>({smooth.width, smooth.height},
+                                                [&](int x, int y) { return difference(i, 0, 2, x, y); }));
+    const std::array<float, 256> noise_of = noise_of_levels(frames[0].luma, differences);
+    const Floats noise = blocks([&](int x, int y) {
+        int sum = 0, count = 0;
+        for (int k = 8 * x; k < std::min(8 * x + 8, size.width); ++k, ++count)
+            sum += frames[0].luma.nearest_row(8 * y + 4)[k];
+        return noise_of[sum / count];
+    });
+
+    // Ghosts are the first frame's alone, and so is more and more of what differs by more than noise.
     for (size_t i = 1; i < weights.size(); ++i)
-        weights[i] =
-            blocks([&](int x, int y) { return std::floor(weights[i].at(x, y) * smooth.at(x, y) / 128); });
+        weights[i] = blocks([&](int x, int y) {
+            const float weight = std::floor(weights[i].at(x, y) * smooth.at(x, y) / 128),
+                        difference = differences[i - 1]->row(y)[x];
+            return difference > noise.at(x, y) ? std::floor(weight * noise.at(x, y) / difference) : weight;
+        });
     weights[0] = blocks([&](int x, int y) {
         float first = 8192;
         for (size_t i = 1; i < weights.size(); ++i) first -= weights[i].at(x, y);
@@ -110,8 +125,8 @@ Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
     });
     const auto epsilon = [&](int x, int y) {
         x = std::clamp(x, 0, smooth.width - 1), y = std::clamp(y, 0, smooth.height - 1);
-        float least = 65535, squares = 0;
-        for (size_t i = 1; i < frames.size(); ++i) least = std::min<float>(least, difference(i, 0, 2, x, y));
+        float least = 1.5f * noise.at(x, y), squares = 0;
+        for (const Image<float>& difference : differences) least = std::min(least, difference->row(y)[x]);
         for (const Floats& weight : weights) squares += weight.at(x, y) * weight.at(x, y);
         return 16 * std::min<float>(std::max(least - 0.25f, 0.0f) * (squares / (8192 * 8192)), s.epsilon);
     };
@@ -166,6 +181,32 @@ TEST(Mfnr, EqualFramesStayAsTheyAre) {
         ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(count, picture), at_gain_32), out);
         EXPECT_TRUE(same_samples(out, picture)) << count;
     }
+}
+
+// A quarter of the picture is a thing whose fine texture moves on from frame to frame.
+TEST(Mfnr, WhatMovesKeepsItsTexture) {
+    constexpr ZelSize size{640, 240};
+    const auto texture = [](int x, int y) { return (x / 3 * 7 + y / 3 * 11) % 5 * 4 - 8; };
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 1);
+    std::vector<Nv12Image> images;
+    for (int i = 0; i < 3; ++i) {
+        images.push_back(flat(size, 128));
+        images[i].luma = picture_of<uint8_t>(size, [&](int x, int y) {
+            return std::lround(100 + (x < 160 ? texture(x + 4 * i, y) : 0) + noise(random));
+        });
+    }
+    const Nv12Image out(size);
+    MfnrSettings settings = at_gain_32;
+    settings.are_warped = false;
+    ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+    double shown = 0, all = 0;
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 0; x < 150; ++x) {
+            shown += (out.luma->row(y)[x] - 100) * texture(x, y);
+            all += texture(x, y) * texture(x, y);
+        }
+    EXPECT_GT(shown / all, 0.7);
 }
 
 TEST(Mfnr, EveryFrameTakesNoiseAway) {
