@@ -49,7 +49,7 @@ kernel void blend(global const uint8_t* base, DevicePlane base_plane, global con
                   DevicePlane second_plane, global const uint8_t* third, DevicePlane third_plane,
                   global const uint8_t* second_map, DevicePlane second_blocks,
                   global const uint8_t* third_map, DevicePlane third_blocks, int base_weight, int channels,
-                  global uint8_t* to, DevicePlane destination) {
+                  int noise, global uint8_t* to, DevicePlane destination) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     if (first >= destination.width) return;
     int16_t second_weights[samples_at_once], third_weights[samples_at_once];
@@ -67,8 +67,8 @@ kernel void blend(global const uint8_t* base, DevicePlane base_plane, global con
     const int count = min(samples_at_once, destination.width - first);
     for (int i = 0; i < count; ++i) {
         int sum = base[i] * base_weight / 256;
-        sum = add_weighted(sum, second[i], second_weights[i]);
-        sum = add_weighted(sum, third[i], third_weights[i]);
+        sum = add_weighted(sum, without_change(second[i], base[i], noise), second_weights[i]);
+        sum = add_weighted(sum, without_change(third[i], base[i], noise), third_weights[i]);
         to[i] = normalised(sum, base_weight + second_weights[i] + third_weights[i], base_weight);
     }
 }

@@ -127,6 +127,7 @@ struct BaseRow {
     int weight;
     int part;       // how far the row is from the blocks above to those below
     int channels;   // colour has two samples to a pixel
+    int noise;      // so much pixels may differ, in levels
 };
 
 // Room for a row and the blocks that it crosses
@@ -139,13 +140,14 @@ struct BlendScratch {
 
 VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, const BlendScratch& scratch,
                            uint8_t* out) {
-    const int width = scratch.sums->width, blocks = scratch.down->width - 2, base_weight = base.weight;
+    const int width = scratch.sums->width, blocks = scratch.down->width - 2, base_weight = base.weight,
+              noise = base.noise;
     int32_t *const sums = scratch.sums->row(0), *const weight_sums = scratch.sums->row(1);
     int16_t *const down = scratch.down->data, *const weights = scratch.weights->data;
     int16_t parts[blend_block];
     for (int k = 0; k < blend_block; ++k)
         parts[k] = part_of_way(k / base.channels, blend_block / base.channels);
-    for (int x = 0; x < width; ++x) sums[x] = base.pixels[x] * base_weight / 256;
+    for (int x = 0; x < width; ++x) sums[x] = base.pixels[x] * (base_weight / 256);
     std::fill_n(weight_sums, width, base_weight);
     for (const Row& row : others) {
         for (int x = 0; x < blocks; ++x) down[x + 1] = weight_between(row.above[x], row.below[x], base.part);
@@ -155,7 +157,7 @@ VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, 
                 weights[x * blend_block + k] = weight_between(down[x], down[x + 1], parts[k]);
         const int16_t* const weight = weights + blend_block / 2;
         for (int x = 0; x < width; ++x) {
-            sums[x] = add_weighted(sums[x], row.pixels[x], weight[x]);
+            sums[x] = add_weighted(sums[x], without_change(row.pixels[x], base.pixels[x], noise), weight[x]);
             weight_sums[x] += weight[x];
         }
     }
@@ -164,6 +166,22 @@ VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, 
 }
 
 int weight_one(size_t frames) { return 256 >> std::bit_width(frames); }   // Their sum fits into a byte.
+
+int most_noise(std::span<const Plane<float>> luma) {
+    std::vector<float> differences;   // Some hundred are enough.
+    const int width = luma[0].width, count = width * luma[0].height, step = 1 + count / 256;
+    for (const Plane<float> frame : luma.subspan(1))
+        for (int i = 0; i < count; i += step) {
+            const int x = i % width, y = i / width;
+            differences.push_back(std::abs(frame.row(y)[x] + half_level - luma[0].row(y)[x]));
+        }
+    if (differences.empty()) return 127;
+    const auto median = differences.begin() + differences.size() / 2;
+    std::ranges::nth_element(differences, median);
+    // Noise makes the means of blocks differ by a twelfth of what it does to pixels, and half of them by less
+    // than two thirds of that deviation. Pixels differ by up to four.
+    return static_cast<int>(std::min(*median * 256 * (4 * 12 * 3 / 2) + 1, 127.0f));
+}
 
 std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
                                     Plane<float> variance) {
@@ -203,8 +221,9 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
                 find_block_luma(frame.luma, row, columns->data + margin, blocks.back());
         });
     }
-    const std::vector<BlockMap> weights =
-        blend_weights(std::vector<Plane<float>>(blocks.begin(), blocks.end()), settings, variance);
+    const std::vector<Plane<float>> luma(blocks.begin(), blocks.end());
+    const int noise = most_noise(luma);
+    const std::vector<BlockMap> weights = blend_weights(luma, settings, variance);
 
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, int channels,
                                 Plane<uint8_t> to) {
@@ -218,7 +237,7 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
                     others[i] = {(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
                                  weights[i]->nearest_row(below)};
                 const BaseRow base{(frames[0].*plane).row(y), 256 * weight_one(frames.size()),
-                                   part_of_way(row % rows_per_block, rows_per_block), channels};
+                                   part_of_way(row % rows_per_block, rows_per_block), channels, noise};
                 blend_row(base, others, scratch, to.row(y));
             }
         });

@@ -19,8 +19,9 @@ DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
     for (int i = 0; i < 3; ++i)
         if (i == 0 || usable[i - 1]) seen.push_back(luma[i].map<float>());
     const Image<float> variance(blocks);
-    const std::vector<Image<uint8_t>> found =
-        blend_weights(std::vector<Plane<float>>(seen.begin(), seen.end()), settings, variance);
+    const std::vector<Plane<float>> means(seen.begin(), seen.end());
+    const int noise = most_noise(means);
+    const std::vector<Image<uint8_t>> found = blend_weights(means, settings, variance);
     auto next = found.begin();
     const auto weights_of = [&](int i) {
         if (usable[i]) return DeviceImage<uint8_t>::copy_of(device_, *next++);
@@ -33,7 +34,7 @@ DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
     const int base_weight = 256 * weight_one(luma.size());
     const auto run = [&](const auto& plane, const auto& first, const auto& second, const auto& to,
                          int channels) {
-        blend_.run(to.size(), plane, first, second, weights[0], weights[1], base_weight, channels, to);
+        blend_.run(to.size(), plane, first, second, weights[0], weights[1], base_weight, channels, noise, to);
     };
     run(base.luma, others[0].luma, others[1].luma, out.luma, 1);
     run(base.chroma, others[0].chroma, others[1].chroma, out.chroma, 2);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <random>
 
 #include "scenes/picture.h"
 #include "tests/support/floats.h"
@@ -37,6 +38,18 @@ Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& set
         return resampled(floats_of(luma), 8, (luma->width + 7) / 8, (luma->height + 7) / 8, triangle);
     };
 
+    std::vector<Image<float>> means;
+    for (const Nv12Image& frame : frames) {
+        const Floats from = blocks(frame.luma);
+        means.push_back(
+            picture_of<float>({from.width, from.height}, [&](int x, int y) { return from.at(x, y); }));
+    }
+    const int most = most_noise(std::vector<Plane<float>>(means.begin(), means.end()));
+    const auto without_change = [&](uint8_t sample, uint8_t of_base) {
+        const int difference = sample - of_base, rest = std::max(2 * most - std::abs(difference), 0);
+        return (of_base + std::clamp(difference, -rest, rest)) / 256.0f;
+    };
+
     const Floats base = blocks(frames[0].luma);
     const Floats base_detail = window(base, 3, variance);
     Floats sum = floats_of(luma), colour = floats_of(chroma),
@@ -56,13 +69,15 @@ Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& set
         const Floats luma_weight = resampled(map, 1 / 8.0f, luma.width, luma.height, triangle);
         const Floats chroma_weight = resampled(map, 1 / 4.0f, chroma.width / 2, chroma.height, triangle);
         sum = floats_of(luma.width, luma.height, [&](int x, int y) {
-            return on_grid(frames[i].luma->row(y)[x] / 256.0f * luma_weight.at(x, y) + sum.at(x, y), 16,
-                           16 - headroom);
+            return on_grid(without_change(frames[i].luma->row(y)[x], luma.row(y)[x]) * luma_weight.at(x, y) +
+                               sum.at(x, y),
+                           16, 16 - headroom);
         });
         colour = floats_of(chroma.width, chroma.height, [&](int x, int y) {
             return on_grid(
-                frames[i].chroma->row(y)[x] / 256.0f * chroma_weight.at(x / 2, y) + colour.at(x, y), 16,
-                16 - headroom);
+                without_change(frames[i].chroma->row(y)[x], chroma.row(y)[x]) * chroma_weight.at(x / 2, y) +
+                    colour.at(x, y),
+                16, 16 - headroom);
         });
         weights =
             floats_of(base.width, base.height, [&](int x, int y) { return weights.at(x, y) + map.at(x, y); });
@@ -100,6 +115,29 @@ TEST(Blend, EqualsTheDefinition) {
             EXPECT_TRUE(same_samples(out.chroma, expected.chroma)) << size.width << ", " << count;
             EXPECT_FLOAT_EQ(noise_left->row(0)[0], expected_noise.at(0, 0));
         }
+}
+
+// A rope that swings before the sky stands beside itself in each frame. Blocks hardly show it.
+TEST(Blend, ThinThingsThatMoveAppearOnce) {
+    constexpr ZelSize size{320, 240};
+    constexpr int rope = 100, step = 6;
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 2);
+    std::vector<Nv12Image> frames;
+    for (int i = 0; i < 3; ++i) {
+        frames.push_back(flat(size, 128));
+        frames[i].luma = picture_of<uint8_t>(size, [&](int x, int) {
+            return std::lround((std::abs(x - rope - step * i) < 2 ? 60 : 150) + noise(random));
+        });
+    }
+    Nv12Image out(size);
+    blend(std::vector<Frame>(frames.begin(), frames.end()), {128, {26 * 1.52588e-5f, -33 * 3.05176e-5f, 24}},
+          out, Image<float>(blocks_of(size)));
+    for (int i = 0; i < 3; ++i) {
+        double mean = 0;
+        for (int y = 0; y < size.height; ++y) mean += out.luma->row(y)[rope + step * i];
+        EXPECT_NEAR(mean / size.height, i ? 150 : 60, 1) << i;
+    }
 }
 
 // The sensor's model passes through 0 near a gain of 2.5.
