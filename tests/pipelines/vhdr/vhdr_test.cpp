@@ -351,22 +351,26 @@ template <class Light> std::array<Image<uint16_t>, 2> grey(ZelSize size, const L
 
 TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     constexpr ZelSize size{1000, 300};
-    constexpr int in_short = 800, in_long = 150, ratio = 4;   // where the ball is
+    constexpr int in_short = 800, in_long = 150, ratio = 4;   // where the thing is
+    const auto ball = [](int x, int y) { return std::hypot(x, y) < 50; };
+    const auto pole = [](int x, int) { return std::abs(x) < 10; };
     const struct {
         const char* name;
-        int ball, wall;   // in the short exposure; from 16384 on, the long one is white
+        bool (*is_thing)(int x, int y);
+        int thing, wall;   // in the short exposure; from 16384 on, the long one is white
         int shown;
     } cases[] = {
-        {"black before grey", 200, 10000, in_long},
-        {"black before white", 200, 30000, in_short},
-        {"light grey before white", 12000, 30000, in_short},
-        {"white before black", 30000, 200, in_short},
+        {"black before grey", ball, 200, 10000, in_long},
+        {"black before white", ball, 200, 30000, in_short},
+        {"light grey before white", ball, 12000, 30000, in_short},
+        {"white before black", ball, 30000, 200, in_short},
+        {"a thin one before white", pole, 200, 30000, in_short},
     };
     const Image<uint16_t> luma(size), u({500, 150}), v({500, 150});
     for (const auto& c : cases) {
         const auto take = [&](int place, int exposure) {
             return grey(size, [&](int x, int y) {
-                return (std::hypot(x - place, y - 150) < 50 ? c.ball : c.wall) * exposure;
+                return (c.is_thing(x - place, y - 150) ? c.thing : c.wall) * exposure;
             });
         };
         const auto short_one = take(in_short, 1), long_one = take(in_long, ratio);
@@ -378,7 +382,7 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
             int wrong = 0;
             for (int y = 0; y < size.height; ++y)
                 for (int x = 0; x < size.width; ++x) {
-                    const int light = std::hypot(x - c.shown, y - 150) < 50 ? c.ball : c.wall;
+                    const int light = c.is_thing(x - c.shown, y - 150) ? c.thing : c.wall;
                     wrong += std::abs(green.row(y)[x] - light) > 50;
                 }
             EXPECT_EQ(wrong, 0) << c.name;
