@@ -124,7 +124,8 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
         for (int round = 0; round < 400; ++round) {
             const Arithmetic arithmetic = both[round % 2];
             const Colour white{200, 210, 220};
-            const DeghostParams p = params(darker, darker ? std::optional(white) : std::nullopt);
+            DeghostParams p = params(darker, darker ? std::optional(white) : std::nullopt);
+            p.tables.ranges[1].low = random() % 256;
             uint8_t frame[3][4][samples_at_once], reference[3][4][samples_at_once];
             const int base = random() % 256, spread = random() % 160 + 1;
             for (int c = 0; c < 3; ++c)
