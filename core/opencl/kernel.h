@@ -12,9 +12,10 @@ struct KernelTimes {
     ~KernelTimes();
 };
 
-// A kernel of the program "engines/merge/deghost.cl":
-//     ko_qv_opencl_kernel amplify(device, "engines/merge/deghost", "amplify");
-//     amplify.run(size, ghosts, radius, gain, inverted, grown);
+// A kernel of the program "engines/registration/warp.cl", which the build puts into the library with its
+// headers:
+//     ko_qv_opencl_kernel luma(device, "engines/registration/warp", "warp_luma");
+//     luma.run(size, from, motion, to);
 // Runs are queued; ko_qv_opencl_handler::finish or a look at the memory waits for them.
 class ko_qv_opencl_kernel {
   public:

@@ -21,9 +21,9 @@ std::vector<int> seen_blocks(const Motion& motion, ZelSize frame) {
 
 static void replace(const MatchedReference& reference, const GhostMaps& ghosts, const Motion& motion,
                     Nv12<uint8_t> frame) {
-    const std::vector<int> seen = seen_blocks(motion, frame.luma.size());
+    const std::vector<int> seen_ends = seen_blocks(motion, frame.luma.size());
     for_samples(size_in_blocks(frame), [&](int first, int row) {
-        replace_ghosts(reference, ghosts, seen.data(), mutable_nv12(frame), first, row);
+        replace_ghosts(reference, ghosts, seen_ends.data(), mutable_nv12(frame), first, row);
     });
 }
 

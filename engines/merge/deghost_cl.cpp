@@ -15,7 +15,7 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
     auto& [luma, chroma, comparable, scratch] = maps_.of_size(device_, size);
     const DeviceMemory tables = DeviceMemory::copy_of(device_, &params.tables, sizeof params.tables);
     const std::vector<int> rows = seen_blocks(params.motion, picture);
-    const DeviceMemory seen = DeviceMemory::copy_of(device_, rows.data(), rows.size() * sizeof rows[0]);
+    const DeviceMemory seen_ends = DeviceMemory::copy_of(device_, rows.data(), rows.size() * sizeof rows[0]);
 
     find_.run(size, reference, tables, frame, luma.memory(), chroma.memory(), comparable);
     const DeghostSettings& settings = params.settings;
@@ -28,5 +28,5 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
     if (settings.use_exclusion_mask) grow_comparable(comparable, amplify, scratch);
     replace_.run(size, reference, tables, luma.memory(), chroma.memory(), scratch,
-                 int{settings.use_exclusion_mask}, seen, frame);
+                 int{settings.use_exclusion_mask}, seen_ends, frame);
 }

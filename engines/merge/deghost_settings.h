@@ -20,7 +20,7 @@ struct DeghostSettings {
     // Gains of ghost maps count in sixteenths.
     uint8_t luma_erosion_gain, chroma_erosion_gain;
     uint8_t luma_dilation_gain = 150, chroma_dilation_gain = 150;
-    uint8_t range_low, range_high;   // levels of the reference that can be compared, in every channel
+    uint8_t range_low, range_high;   // levels of both frames that can be compared, in every channel
     bool joint_exclusion;            // where one channel is white, the others speak for it
     bool use_exclusion_mask;         // excluded pixels aren't taken from the reference
     int top_ramp_length;             // levels at the top whose matches lead to a common white
@@ -33,7 +33,8 @@ RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture);
 using Colour = std::array<uint8_t, 3>;
 
 // What the reference and a darker frame show where nothing moved. Somebody who covers a cloud in one of them
-// would make all levels match too dark. Where that is, a first match tells, which counts everything.
+// would make all levels match too dark. So levels are matched twice: by all pixels, which shows where that
+// is, and then by the others alone.
 struct SceneAtRest {
     RgbDistributions reference, frame;
     std::optional<Colour> white;   // what the frame shows where the reference is white in all channels

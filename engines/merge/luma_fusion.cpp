@@ -63,7 +63,7 @@ VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int ga
                           int16_t* scratch, uint8_t* out) {
     look_up(weights.dark, rows.a, scratch, width);
     look_up(weights.middle, rows.b, scratch + width, width);
-    rows.dark = scratch, rows.middle = scratch + width;
+    rows.dark_weights = scratch, rows.middle_weights = scratch + width;
     fuse_samples(rows, gain, weights.of_black(), width, out);
 }
 }

@@ -17,8 +17,8 @@
 #include "platform/parallel.h"
 
 namespace {
-constexpr int one = 8192;                                                    // a weight of 1
-constexpr int falling[] = {one, 3014, 1109, 408, 150, 55, 20, 7, 3, 1, 0};   // by e from one to the next
+// Weights count in 8192ths. The more frames differ, the less they count: by a factor of e for each step.
+constexpr int one = 8192, falling[] = {one, 3014, 1109, 408, 150, 55, 20, 7, 3, 1, 0};
 constexpr int only_blend = 128;   // in ghost maps, where 0 stands for the first frame alone
 
 // Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its

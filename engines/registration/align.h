@@ -2,8 +2,7 @@
 #pragma once
 #include "engines/registration/fit.h"
 
-// A frame is lost if it moved too far, or if no motion was found. `motion` is no_motion only if none was
-// found.
+// A frame is lost if it moved too far, or if no motion was found: then, `motion` is no_motion.
 struct GlobalMotion {
     Motion motion;
     bool is_lost;

@@ -32,7 +32,7 @@ static bool is_plain(Plane<const uint8_t> picture) {
 }
 
 std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame) {
-    // Levels above are what was white in one of the two: they show no motion.
+    // Brighter samples were white in one of the two: they show no motion.
     FitSettings settings{.range_high = 250};
     const std::optional<Motion> motion = ko_qv_fit_model(reference, frame, settings);
     if (motion && !ko_qv_warp_exceeds_envelope(reference.level(0).size(), *motion)) return motion;

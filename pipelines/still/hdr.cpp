@@ -26,8 +26,8 @@ ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, const char* step_tag,
       luma_(ko_qv_luma_blend_tuning(t.luma_highlights, t.luma_mid_tones, t.luma_shadows, t.luma_sharpness)),
       chroma_(t.chroma_highlights_sat, t.chroma_transient_width) {}
 
-// Which code (0 to 255) of an exposure shows the same as a code of the middle one. The small postviews tell,
-// once they are warped as the frames were.
+// Makes the tables for deghosting: which level of an exposure matches each level of the middle one. The small
+// postviews tell, once they are warped as the frames were.
 static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&settings)[2], Bracket postviews,
                                                    std::array<GlobalMotion, 2> motions, ZelSize frame) {
     for (int i = 0; i < 2; ++i)
