@@ -390,6 +390,26 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     }
 }
 
+// The short exposure shows the ball where the long one has the wall, which is hardly white.
+TEST_F(Vhdr, ThingsThatMoveALittleHaveNoSpecksAroundThem) {
+    constexpr ZelSize size{640, 240};
+    const auto take = [&](int place, int exposure) {
+        return grey(size, [&](int x, int y) {
+            return (std::hypot(x - place, y - 120) < 50 ? 200 : 16000 + x % 5 * 200) * exposure;
+        });
+    };
+    const auto short_one = take(324, 1), long_one = take(320, 4);
+    const Image<uint16_t> luma(size), u({320, 120}), v({320, 120});
+    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+        pair->merge({0, 0}, merge_limits({}, 4));
+        const Plane<const uint16_t> green = pair->merged()[1];
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x)
+                ASSERT_EQ(green.row(y)[x] < 15000, std::hypot(x - 320, y - 120) < 50) << x << ", " << y;
+    }
+}
+
 TEST_F(Vhdr, ShowsTheMergedPicture) {
     constexpr ZelSize size{130, 66};
     const struct {
