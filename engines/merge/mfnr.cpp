@@ -17,8 +17,9 @@
 #include "platform/parallel.h"
 
 namespace {
-// Weights count in 8192ths. The more frames differ, the less they count: by a factor of e for each step.
-constexpr int one = 8192, falling[] = {one, 3014, 1109, 408, 150, 55, 20, 7, 3, 1, 0};
+constexpr int one = 8192;   // a weight of 1
+// one * e^-i, for frames that differ more and more
+constexpr int falling[] = {one, 3014, 1109, 408, 150, 55, 20, 7, 3, 1, 0};
 constexpr int only_blend = 128;   // in ghost maps, where 0 stands for the first frame alone
 
 // Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its
@@ -134,6 +135,7 @@ Image<uint16_t> without_ghosts(const Image<uint16_t>& ghosts, int most, Plane<co
         for (int x = 0; x < ghosts->width; ++x) {
             const float noise = noise_of[level_of(luma, x, y)];
             int first = one;
+            // The filter keeps edges, so that it may smooth somewhat more than noise.
             float squares = 0, least = 1.5f * noise;
             for (size_t i = 1; i < blocks.weights.size(); ++i) {
                 uint16_t& weight = blocks.weights[i]->row(y)[x];
