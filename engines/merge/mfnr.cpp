@@ -135,7 +135,8 @@ Image<uint16_t> without_ghosts(const Image<uint16_t>& ghosts, int most, Plane<co
         for (int x = 0; x < ghosts->width; ++x) {
             const float noise = noise_of[level_of(luma, x, y)];
             int first = one;
-            // The filter keeps edges, so that it may smooth somewhat more than noise.
+            // Where every frame differs by more, this stands for the noise of the first one. The filter keeps
+            // edges, so that it may smooth somewhat more.
             float squares = 0, least = 1.5f * noise;
             for (size_t i = 1; i < blocks.weights.size(); ++i) {
                 uint16_t& weight = blocks.weights[i]->row(y)[x];
@@ -207,8 +208,9 @@ std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
     for (int i = 0; i < width * height; i += step) {
         const int x = i % width, y = i / width;
         const float difference = differences[i / step % differences.size()]->row(y)[x];
-        // Equal ones are black or white, which hides the noise.
-        if (difference > 0.25f) blocks.push_back({level_of(luma, x, y), difference});
+        // Near black and white, noise is cut off.
+        const int level = level_of(luma, x, y), room = std::min(level, 255 - level);
+        if (difference > 0.25f && room * room > 3 * difference) blocks.push_back({level, difference});
     }
     std::ranges::stable_sort(blocks, {}, &Block::level);
 

@@ -21,7 +21,7 @@ int bracket_levels(ZelSize frame) {
     return std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
 }
 
-// Whether nearly all of a picture has one tone
+// Whether three quarters of a picture have nearly one tone
 static bool is_plain(Plane<const uint8_t> picture) {
     constexpr int noise = 64;   // levels; evened tones make the most of a wall's
     const Histogram counts = ko_qv_compute_histogram(picture);

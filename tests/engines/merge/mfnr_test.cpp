@@ -235,6 +235,29 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
     }
 }
 
+// Something black beside a dark wall hides most of its own noise, which tells nothing of the wall's.
+TEST(Mfnr, ADarkWallLosesItsNoiseBesideBlack) {
+    constexpr ZelSize size{640, 240};
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 6);
+    std::vector<Nv12Image> images;
+    for (int i = 0; i < 3; ++i) {
+        images.push_back(flat(size, 128));
+        images[i].luma = picture_of<uint8_t>(size, [&](int x, int) {
+            const int level = x < 16 ? -8 : x < 96 ? 20 : 60 + x / 10;
+            return std::clamp<int>(std::lround(level + noise(random)), 0, 255);
+        });
+    }
+    const Nv12Image out(size);
+    MfnrSettings settings = at_gain_32;
+    settings.are_warped = false;
+    ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+    double squares = 0;
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 32; x < 80; ++x) squares += std::pow(out.luma->row(y)[x] - 20, 2);
+    EXPECT_LT(std::sqrt(squares / size.height / 48), 2);
+}
+
 // The same place in all frames but one, where a disc has moved on.
 TEST(Mfnr, WhatMovesAppearsOnce) {
     constexpr ZelSize size{480, 120};
