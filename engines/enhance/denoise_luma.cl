@@ -4,8 +4,10 @@
 
 static inline float noise_at(global const float* variance, DevicePlane blocks, float boost, int x, int y) {
     const int column = x + noise_block / 2, row = y + noise_block / 2;
-    const int left = max(column / noise_block - 1, 0), right = min(column / noise_block, blocks.width - 1),
-              top = max(row / noise_block - 1, 0), bottom = min(row / noise_block, blocks.height - 1);
+    // The last samples of a processor's item may lie beyond the edge.
+    const int left = clamp(column / noise_block - 1, 0, blocks.width - 1),
+              right = min(column / noise_block, blocks.width - 1), top = max(row / noise_block - 1, 0),
+              bottom = min(row / noise_block, blocks.height - 1);
     const float before = noise_between(variance[place(blocks, left, top)],
                                        variance[place(blocks, left, bottom)], row, noise_block) *
                          (boost * luma_white),

@@ -5,7 +5,9 @@
 #include <cmath>
 
 #include "engines/enhance/denoise_luma.clh"
+#include "engines/enhance/denoise_luma_cl.h"
 #include "scenes/picture.h"
+#include "tests/support/guarded_memory.h"
 #include "tests/support/same_samples.h"
 
 namespace {
@@ -86,5 +88,21 @@ TEST(DenoiseLuma, FlatAreasStayFlat) {
         denoise_luma(flat, variance, DenoiseLumaSettings(255), found);
         EXPECT_TRUE(same_samples(found, flat)) << noise;
     }
+}
+
+TEST(DenoiseLuma, DevicesReadNothingBeyondTheMapOfNoise) {
+    ko_qv_context context{};
+    ko_qv_opencl_handler& device = *opencl_device(context);
+    const ZelSize size{130, 64}, blocks{17, 8};
+    const GuardedMemory memory(4096);
+    const Plane<float> variance = memory.plane_at_end<float>(blocks, 4 * blocks.width, 0);
+    std::fill_n(variance.data, blocks.width * blocks.height, 1e-4f);
+    Nv12Image picture = still_life(size, 0.01f, 3);
+    Image<uint8_t> expected(size), found(size);
+    denoise_luma(picture.luma, variance, DenoiseLumaSettings(144), expected);
+    DenoiseLumaCl(device).run({device, picture.luma}, {device, variance}, DenoiseLumaSettings(144),
+                              {device, found});
+    device.finish();
+    EXPECT_TRUE(same_samples(found, expected));
 }
 }
