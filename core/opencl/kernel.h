@@ -28,11 +28,12 @@ class ko_qv_opencl_kernel {
         set_all(arguments...);
         enqueue_samples(samples);
     }
-    // Groups of work items that share local memory, so many across and down
+    // Groups of work items that share local memory, so many across and down. Some devices have smaller
+    // groups: kernels do all of a group's work with get_local_size(0) items.
     template <class... Arguments>
     void run_groups(ZelSize groups, int group_size, const Arguments&... arguments) {
         set_all(arguments...);
-        enqueue(groups, group_size);
+        enqueue(groups, std::min<int>(group_size, largest_group_));
     }
     // Single work items, which the device groups as it likes
     template <class... Arguments> void run_items(ZelSize items, const Arguments&... arguments) {

@@ -9,31 +9,33 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint8_t, reference), constant Degh
     find_ghosts(matched, seen, ghosts, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
-// ko_qv_box_with_gain. A group sums up 64 columns of 2 * radius + 1 samples, then the boxes that these make:
-// 56, whatever the radius.
+// ko_qv_box_with_gain. A group sums up columns of 2 * radius + 1 samples, then the boxes that these make.
 kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int gain, int inverted,
                     global uint8_t* to, DevicePlane same_map) {
-    enum { reach = 4, boxes = 64 - 2 * reach };
-    local uint16_t columns[64 + 2 * reach];   // The last ones are read, but make no box.
-    const int own = get_local_id(0) * samples_at_once, first = get_group_id(0) * boxes + own;
-    const int y = get_global_id(1);
-    uint8_t row[samples_at_once];
-    uint16_t sums[samples_at_once] = {0};
-    for (int below = -radius; below <= radius; ++below) {
-        load_bytes(from, map, first - reach, y + below, samples_at_once, row);
-        for (int i = 0; i < samples_at_once; ++i) sums[i] += row[i];
+    enum { reach = (group_columns - group_boxes) / 2 };
+    local uint16_t columns[group_columns + 2 * reach];   // The last ones are read, but make no box.
+    const int own = get_local_id(0) * samples_at_once, step = get_local_size(0) * samples_at_once;
+    const int first = get_group_id(0) * group_boxes, y = get_global_id(1);
+    for (int x = own; x < group_columns; x += step) {
+        uint8_t row[samples_at_once];
+        uint16_t sums[samples_at_once] = {0};
+        for (int below = -radius; below <= radius; ++below) {
+            load_bytes(from, map, first + x - reach, y + below, samples_at_once, row);
+            for (int i = 0; i < samples_at_once; ++i) sums[i] += row[i];
+        }
+        for (int i = 0; i < samples_at_once; ++i) columns[x + i] = sums[i];
     }
-    for (int i = 0; i < samples_at_once; ++i) columns[own + i] = sums[i];
     barrier(CLK_LOCAL_MEM_FENCE);
-    if (own >= boxes) return;
 
     const BoxArea area = box_area(radius);
-    uint16_t box[samples_at_once] = {0};
-    uint8_t results[samples_at_once];
-    for (int j = reach - radius; j <= reach + radius; ++j)
-        for (int i = 0; i < samples_at_once; ++i) box[i] += columns[own + i + j];
-    for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(box[i], area, gain, inverted);
-    store_bytes(results, min((int)samples_at_once, (int)boxes), to, map, first, y);
+    for (int x = own; x < group_boxes; x += step) {
+        uint16_t box[samples_at_once] = {0};
+        uint8_t results[samples_at_once];
+        for (int j = reach - radius; j <= reach + radius; ++j)
+            for (int i = 0; i < samples_at_once; ++i) box[i] += columns[x + i + j];
+        for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(box[i], area, gain, inverted);
+        store_bytes(results, min((int)samples_at_once, (int)group_boxes), to, map, first + x, y);
+    }
 }
 
 kernel void ghosts_replaced(NV12_ARGUMENTS(const uint8_t, reference), constant DeghostTables* tables,

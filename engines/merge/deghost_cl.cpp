@@ -1,6 +1,7 @@
 #include "engines/merge/deghost_cl.h"
 
 #include "engines/merge/deghost.h"
+#include "engines/merge/ghost_map.clh"
 #include "engines/merge/ghost_map.h"
 
 DeghostCl::DeghostCl(ko_qv_opencl_handler& device)
@@ -19,10 +20,11 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
 
     find_.run(size, reference, tables, frame, luma.memory(), chroma.memory(), comparable);
     const DeghostSettings& settings = params.settings;
-    const ZelSize groups{(size.width + 55) / 56, size.height};   // A group of `amplify` makes 56 samples.
+    const ZelSize groups{(size.width - 1) / group_boxes + 1, size.height};
     const auto amplify = [&](const DeviceImage<uint8_t>& from, int radius, int gain, bool inverted,
                              const DeviceImage<uint8_t>& to) {
-        amplify_.run_groups(groups, 64 / device_.samples_at_once, from, radius, gain, inverted ? 255 : 0, to);
+        amplify_.run_groups(groups, group_columns / device_.samples_at_once, from, radius, gain,
+                            inverted ? 255 : 0, to);
     };
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);

@@ -23,8 +23,14 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint16_t, short_one), VideoShift s
     const VideoExposure dark = NV12(short_one), bright = NV12(long_one);
     const MutableSamples to = {found, pairs};
     const int column = get_group_id(0), row = get_group_id(1);
-    const Moved own =
-        find_moved(dark, shift, bright, limits, get_global_id(0) * samples_at_once, row * ghost_rows);
+    const int step = get_local_size(0) * samples_at_once;
+    Moved own = {0, 0};
+    for (int i = get_local_id(0) * samples_at_once; i < ghost_blocks; i += step) {
+        const Moved part =
+            find_moved(dark, shift, bright, limits, column * ghost_blocks + i, row * ghost_rows);
+        own.all += part.all;
+        own.white += part.white;
+    }
     const Moved moved = {sum_of_group(&all, own.all), sum_of_group(&white, own.white)};
     if (get_local_id(0) == 0) store_moved(moved, to, column, row);
 }

@@ -1,11 +1,9 @@
 #include "engines/registration/block_motion.clh"
 
-CONSTANT_INT(group_size, 32);   // one work item for each column of positions, and one more
-
 // Beyond the edges, the plane repeats them.
 static inline void copy_part(global const uint8_t* samples, DevicePlane plane, int2 corner, int2 size,
                              local BlockSample* to) {
-    for (int i = get_local_id(0); i < size.x * size.y; i += group_size)
+    for (int i = get_local_id(0); i < size.x * size.y; i += get_local_size(0))
         to[i] = samples[place(plane, clamp(corner.x + i % size.x, 0, plane.width - 1),
                               clamp(corner.y + i / size.x, 0, plane.height - 1))];
 }
@@ -35,10 +33,11 @@ kernel void blocks_found(global const uint8_t* samples, DevicePlane plane,
                          global const uint8_t* other_samples, DevicePlane other,
                          global const BlockVector* predictions, global BlockVector* found) {
     local BlockSample block[block_samples], vicinity[vicinity_width * vicinity_height];
-    local uint64_t ranks[group_size];
+    local uint64_t ranks[columns_tried];
     local int differences[2][8];
     local Match match;
-    const int item = get_local_id(0), x = get_group_id(0), y = get_group_id(1), i = y * get_num_groups(0) + x;
+    const int item = get_local_id(0), items = get_local_size(0);
+    const int x = get_group_id(0), y = get_group_id(1), i = y * get_num_groups(0) + x;
     const int dx = whole_sample(predictions[i].x), dy = whole_sample(predictions[i].y);
     copy_part(samples, plane, (int2)(x, y) * block_side, (int2)(block_side, block_side), block);
     copy_part(other_samples, other,
@@ -46,18 +45,20 @@ kernel void blocks_found(global const uint8_t* samples, DevicePlane plane,
               (int2)(vicinity_width, vicinity_height), vicinity);
     barrier(CLK_LOCAL_MEM_FENCE);
 
-    if (item < columns_tried) ranks[item] = best_in_column(block, vicinity, item);
-    if (item < 16) differences[item / 8][item % 8] = 0;
+    for (int column = item; column < columns_tried; column += items)
+        ranks[column] = best_in_column(block, vicinity, column);
+    for (int place = item; place < 16; place += items) differences[place / 8][place % 8] = 0;
     barrier(CLK_LOCAL_MEM_FENCE);
     if (item == 0) {
         uint64_t best = ranks[0];
         for (int column = 1; column < columns_tried; ++column) best = min(best, ranks[column]);
         match = match_of(best);
     }
-    for (int step = 2; step > 0; --step) {   // Each place has four items.
+    for (int step = 2; step > 0; --step) {   // Each place has four parts.
         barrier(CLK_LOCAL_MEM_FENCE);
-        atomic_add(&differences[step - 1][item % 8],
-                   difference_at(block, vicinity, beside(match, step, item % 8), item / 8, 4));
+        for (int part = item; part < 32; part += items)
+            atomic_add(&differences[step - 1][part % 8],
+                       difference_at(block, vicinity, beside(match, step, part % 8), part / 8, 4));
         barrier(CLK_LOCAL_MEM_FENCE);
         if (item == 0) match = better(match, step, differences[step - 1]);
     }

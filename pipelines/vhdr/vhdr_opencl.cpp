@@ -69,7 +69,8 @@ class VhdrOpencl : public VhdrComposition {
         if (shop_.accelerator)
             shop_.accelerator->find_blocks(plane, other, predicted, result);
         else
-            shop_.blocks_found.run_groups(blocks_of_plane(plane.size()), 32, plane, other, predicted, result);
+            shop_.blocks_found.run_groups(blocks_of_plane(plane.size()), items_of_block, plane, other,
+                                          predicted, result);
         result.map<BlockVector>();
     }
     Plane<const uint8_t> long_level(int level) override {

@@ -30,3 +30,26 @@ template <class Function> class ReplacedCall {
   public:
     Function* const original;
 };
+
+// A device whose groups have at most 24 work items, while this lives
+class SmallGroups {
+    static constexpr size_t largest = 24;
+    static inline decltype(::clEnqueueNDRangeKernel)* enqueue;
+
+    const ReplacedCall<decltype(clGetKernelWorkGroupInfo)> limits_{
+        &OpenclFunctions::clGetKernelWorkGroupInfo,
+        [](cl_kernel, cl_device_id, cl_kernel_work_group_info, size_t, void* most, size_t*) -> cl_int {
+            return *static_cast<size_t*>(most) = largest, CL_SUCCESS;
+        }};
+    const ReplacedCall<decltype(clEnqueueNDRangeKernel)> runs_{
+        &OpenclFunctions::clEnqueueNDRangeKernel,
+        [](cl_command_queue queue, cl_kernel kernel, cl_uint dimensions, const size_t* offset,
+           const size_t* items, const size_t* group, cl_uint count, const cl_event* events, cl_event* event) {
+            return group && group[0] > largest
+                       ? CL_INVALID_WORK_GROUP_SIZE
+                       : enqueue(queue, kernel, dimensions, offset, items, group, count, events, event);
+        }};
+
+  public:
+    SmallGroups() { enqueue = runs_.original; }
+};

@@ -67,22 +67,7 @@ TEST_F(OpenclKernel, PlanesShareABufferWhereTheyAreOneBlock) {
 }
 
 TEST_F(OpenclKernel, GroupsAreAsSmallAsTheKernelNeeds) {
-    static decltype(::clEnqueueNDRangeKernel)* enqueue;
-    const ReplacedCall limits(
-        &OpenclFunctions::clGetKernelWorkGroupInfo,
-        +[](cl_kernel, cl_device_id, cl_kernel_work_group_info, size_t, void* most, size_t*) -> cl_int {
-            return *static_cast<size_t*>(most) = 32, CL_SUCCESS;
-        });
-    const ReplacedCall runs(
-        &OpenclFunctions::clEnqueueNDRangeKernel,
-        +[](cl_command_queue queue, cl_kernel kernel, cl_uint dimensions, const size_t* offset,
-            const size_t* items, const size_t* group, cl_uint count, const cl_event* events,
-            cl_event* event) {
-            return group[0] > 32
-                       ? CL_INVALID_WORK_GROUP_SIZE
-                       : enqueue(queue, kernel, dimensions, offset, items, group, count, events, event);
-        });
-    enqueue = runs.original;
+    const SmallGroups limit;
     device.samples_at_once = 1;
     ko_qv_opencl_kernel halve(device, "tests/core/opencl/kernels", "halve");
     std::vector<uint16_t> samples(100, 8);

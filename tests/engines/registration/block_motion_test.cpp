@@ -100,7 +100,7 @@ TEST(BlockMotion, IsTheSameOnDevices) {
                 for (int16_t* const at : {&p.x, &p.y})
                     *at = farthest ? random.sample<int16_t>() % farthest : 0;
             const DeviceMemory result(device, found.data(), found.size() * sizeof found[0]);
-            blocks_found.run_groups(blocks, 32, DeviceImage<const uint8_t>(device, plane),
+            blocks_found.run_groups(blocks, items_of_block, DeviceImage<const uint8_t>(device, plane),
                                     DeviceImage<const uint8_t>(device, other),
                                     DeviceMemory(device, static_cast<const void*>(predictions.data()),
                                                  predictions.size() * sizeof predictions[0]),

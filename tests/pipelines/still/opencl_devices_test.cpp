@@ -181,6 +181,21 @@ TEST_F(OpenclDevices, NothingIsWrittenToAPictureThatADeviceHolds) {
     EXPECT_TRUE(same_samples(*burst.out, expected));
 }
 
+TEST_F(OpenclDevices, SmallGroupsGiveTheSameBytes) {
+    const ZelSize size{202, 142};
+    const Burst burst = exposures(size), shown(size.width, size.height, 0);
+    const std::vector<uint8_t> still = composed(hdr(KO_QV_TARGET_CPU), burst),
+                               moving = composed(video(KO_QV_TARGET_REFERENCE_V2, size), shown);
+    const SmallGroups limit;
+    for (const int samples_at_once : {64, 1}) {
+        opencl_device(*context)->samples_at_once = samples_at_once;
+        EXPECT_EQ(hdr(KO_QV_TARGET_GPU)(burst), 0);
+        EXPECT_TRUE(same_samples(*burst.out, still)) << samples_at_once;
+        EXPECT_EQ(video(KO_QV_TARGET_GPU_V2, size)(shown), 0);
+        EXPECT_TRUE(same_samples(*shown.out, moving)) << samples_at_once;
+    }
+}
+
 // Quotients may be 2.5 units of the last place off.
 TEST_F(OpenclDevices, RoughDivisionsGiveTheSameBytes) {
     static decltype(::clCreateProgramWithSource)* create;
