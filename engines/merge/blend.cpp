@@ -167,22 +167,6 @@ VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, 
 
 int weight_one(size_t frames) { return 256 >> std::bit_width(frames); }   // Their sum fits into a byte.
 
-int most_noise(std::span<const Plane<float>> luma) {
-    std::vector<float> differences;   // Some hundred are enough.
-    const int width = luma[0].width, count = width * luma[0].height, step = 1 + count / 256;
-    for (const Plane<float> frame : luma.subspan(1))
-        for (int i = 0; i < count; i += step) {
-            const int x = i % width, y = i / width;
-            differences.push_back(std::abs(frame.row(y)[x] + half_level - luma[0].row(y)[x]));
-        }
-    if (differences.empty()) return 127;
-    const auto median = differences.begin() + differences.size() / 2;
-    std::ranges::nth_element(differences, median);
-    // Noise makes the means of blocks differ by a twelfth of what it does to pixels, and half of them by less
-    // than two thirds of that deviation. Pixels differ by up to four.
-    return static_cast<int>(std::min(*median * 256 * (4 * 12 * 3 / 2) + 1, 127.0f));
-}
-
 std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
                                     Plane<float> variance) {
     const float noise = std::max(
@@ -210,6 +194,37 @@ std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const Bl
     return weights;
 }
 
+int most_noise(std::span<const Plane<float>> luma, const std::vector<BlockMap>& weights) {
+    struct Block {
+        float luma, difference;
+    };
+    std::vector<Block> blocks;   // Some hundred are enough.
+    const int width = luma[0].width, count = width * luma[0].height, step = 1 + count / 512;
+    for (size_t frame = 0; frame < weights.size(); ++frame)
+        for (int i = 0; i < count; i += step) {
+            const int x = i % width, y = i / width;
+            const float base = luma[0].row(y)[x], other = luma[frame + 1].row(y)[x];
+            if (weights[frame]->row(y)[x]) blocks.push_back({base, std::abs(other + half_level - base)});
+        }
+    constexpr size_t groups = 8;
+    if (blocks.size() < groups) return 127;
+
+    // Noise depends on the light, and a quiet sky may fill most of a picture. So each group of blocks, from
+    // dark to bright, has its own median, and the largest counts.
+    std::ranges::sort(blocks, {}, &Block::luma);
+    float most = 0;
+    for (size_t i = 0; i < groups; ++i) {
+        const auto begin = blocks.begin() + blocks.size() * i / groups,
+                   end = blocks.begin() + blocks.size() * (i + 1) / groups,
+                   median = begin + (end - begin) / 2;
+        std::ranges::nth_element(begin, median, end, {}, &Block::difference);
+        most = std::max(most, median->difference);
+    }
+    // Noise makes the means of blocks differ by a twelfth of what it does to pixels, and half of them by less
+    // than two thirds of that deviation. Few pixels differ by more than three.
+    return static_cast<int>(std::min(most * 256 * (3 * 12 * 3 / 2) + 1, 127.0f));
+}
+
 void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,
            Plane<float> variance) {
     std::vector<Blocks> blocks;
@@ -222,8 +237,8 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
         });
     }
     const std::vector<Plane<float>> luma(blocks.begin(), blocks.end());
-    const int noise = most_noise(luma);
     const std::vector<BlockMap> weights = blend_weights(luma, settings, variance);
+    const int noise = most_noise(luma, weights);
 
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, int channels,
                                 Plane<uint8_t> to) {

@@ -25,8 +25,9 @@ int weight_one(size_t frames);
 std::vector<Image<uint8_t>> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
                                           Plane<float> variance);
 
-// How many levels noise makes pixels differ between frames at most, from the same means
-int most_noise(std::span<const Plane<float>> luma);
+// How many levels noise makes pixels differ between frames at most, from the same means, where weights tell
+// that frames show the same
+int most_noise(std::span<const Plane<float>> luma, const std::vector<Image<uint8_t>>& weights);
 
 // All frames and the output have one size. `variance` has a sample for each block: what noise is left there.
 void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,

@@ -20,8 +20,8 @@ DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
         if (i == 0 || usable[i - 1]) seen.push_back(luma[i].map<float>());
     const Image<float> variance(blocks);
     const std::vector<Plane<float>> means(seen.begin(), seen.end());
-    const int noise = most_noise(means);
     const std::vector<Image<uint8_t>> found = blend_weights(means, settings, variance);
+    const int noise = most_noise(means, found);
     auto next = found.begin();
     const auto weights_of = [&](int i) {
         if (usable[i]) return DeviceImage<uint8_t>::copy_of(device_, *next++);
@@ -31,7 +31,7 @@ DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
     };
     const DeviceImage<uint8_t> weights[] = {weights_of(0), weights_of(1)};
 
-    const int base_weight = 256 * weight_one(luma.size());
+    const int base_weight = 256 * weight_one(means.size());
     const auto run = [&](const auto& plane, const auto& first, const auto& second, const auto& to,
                          int channels) {
         blend_.run(to.size(), plane, first, second, weights[0], weights[1], base_weight, channels, noise, to);

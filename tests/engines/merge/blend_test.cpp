@@ -44,7 +44,9 @@ Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& set
         means.push_back(
             picture_of<float>({from.width, from.height}, [&](int x, int y) { return from.at(x, y); }));
     }
-    const int most = most_noise(std::vector<Plane<float>>(means.begin(), means.end()));
+    const std::vector<Plane<float>> luma_of_blocks(means.begin(), means.end());
+    const int most =
+        most_noise(luma_of_blocks, blend_weights(luma_of_blocks, settings, Image<float>(means[0]->size())));
     const auto without_change = [&](uint8_t sample, uint8_t of_base) {
         const int difference = sample - of_base, rest = std::max(2 * most - std::abs(difference), 0);
         return (of_base + std::clamp(difference, -rest, rest)) / 256.0f;
@@ -117,27 +119,51 @@ TEST(Blend, EqualsTheDefinition) {
         }
 }
 
-// A rope that swings before the sky stands beside itself in each frame. Blocks hardly show it.
-TEST(Blend, ThinThingsThatMoveAppearOnce) {
-    constexpr ZelSize size{320, 240};
-    constexpr int rope = 100, step = 6;
-    std::mt19937 random(1);
-    std::normal_distribution<float> noise(0, 2);
+// Three frames of a grey scene, blended. `level` tells the luma of each one's pixels.
+template <class Level> Nv12Image blended_burst(ZelSize size, const Level& level) {
     std::vector<Nv12Image> frames;
     for (int i = 0; i < 3; ++i) {
         frames.push_back(flat(size, 128));
-        frames[i].luma = picture_of<uint8_t>(size, [&](int x, int) {
-            return std::lround((std::abs(x - rope - step * i) < 2 ? 60 : 150) + noise(random));
+        frames[i].luma = picture_of<uint8_t>(size, [&](int x, int y) {
+            return std::floor(level(x, y, i) + (i ? 0 : 0.5f));   // Warps round down.
         });
     }
     Nv12Image out(size);
     blend(std::vector<Frame>(frames.begin(), frames.end()), {128, {26 * 1.52588e-5f, -33 * 3.05176e-5f, 24}},
           out, Image<float>(blocks_of(size)));
+    return out;
+}
+
+// A rope that swings before the sky stands beside itself in each frame. Blocks hardly show it.
+TEST(Blend, ThinThingsThatMoveAppearOnce) {
+    constexpr ZelSize size{320, 240};
+    constexpr int rope = 101, step = 6;
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 2);
+    const Nv12Image out = blended_burst(size, [&](int x, int, int frame) {
+        return (std::abs(x - rope - step * frame) < 2 ? 60 : 150) + noise(random);
+    });
     for (int i = 0; i < 3; ++i) {
         double mean = 0;
         for (int y = 0; y < size.height; ++y) mean += out.luma->row(y)[rope + step * i];
         EXPECT_NEAR(mean / size.height, i ? 150 : 60, 1) << i;
     }
+}
+
+// Most of the picture is a sky with little noise, which tells nothing of the ground's.
+TEST(Blend, TheGroundLosesItsNoiseBelowAQuietSky) {
+    constexpr ZelSize size{320, 240};
+    constexpr int horizon = 144, ground = 60;
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 1);
+    const Nv12Image out = blended_burst(size, [&](int, int y, int) {
+        return y < horizon ? 180 + noise(random) : ground + 6 * noise(random);
+    });
+    double squares = 0;
+    for (int y = horizon; y < size.height; ++y)
+        for (int x = 0; x < size.width; ++x) squares += std::pow(out.luma->row(y)[x] - ground, 2);
+    // Three frames leave 6 / sqrt(3).
+    EXPECT_LT(std::sqrt(squares / size.width / (size.height - horizon)), 3.7);
 }
 
 // The sensor's model passes through 0 near a gain of 2.5.
