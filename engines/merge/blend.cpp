@@ -6,6 +6,7 @@
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "engines/merge/blend.clh"
+#include "engines/merge/noise_groups.h"
 #include "platform/parallel.h"
 
 BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
@@ -195,10 +196,7 @@ std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const Bl
 }
 
 int most_noise(std::span<const Plane<float>> luma, const std::vector<BlockMap>& weights) {
-    struct Block {
-        float luma, difference;
-    };
-    std::vector<Block> blocks;   // Some hundred are enough.
+    std::vector<BlockDifference> blocks;
     const int width = luma[0].width, count = width * luma[0].height, step = 1 + count / 512;
     for (size_t frame = 0; frame < weights.size(); ++frame)
         for (int i = 0; i < count; i += step) {
@@ -206,20 +204,10 @@ int most_noise(std::span<const Plane<float>> luma, const std::vector<BlockMap>& 
             const float base = luma[0].row(y)[x], other = luma[frame + 1].row(y)[x];
             if (weights[frame]->row(y)[x]) blocks.push_back({base, std::abs(other + half_level - base)});
         }
-    constexpr size_t groups = 8;
-    if (blocks.size() < groups) return 127;
-
-    // Noise depends on the light, and a quiet sky may fill most of a picture. So each group of blocks, from
-    // dark to bright, has its own median, and the largest counts.
-    std::ranges::sort(blocks, {}, &Block::luma);
-    float most = 0;
-    for (size_t i = 0; i < groups; ++i) {
-        const auto begin = blocks.begin() + blocks.size() * i / groups,
-                   end = blocks.begin() + blocks.size() * (i + 1) / groups,
-                   median = begin + (end - begin) / 2;
-        std::ranges::nth_element(begin, median, end, {}, &Block::difference);
-        most = std::max(most, median->difference);
-    }
+    const std::vector<BlockDifference> groups = noise_groups(std::move(blocks), 2);
+    if (groups.empty()) return 127;
+    // A quiet sky may fill most of a picture, so the noisiest group counts.
+    const float most = std::ranges::max(groups, {}, &BlockDifference::difference).difference;
     // Noise makes the means of blocks differ by a twelfth of what it does to pixels, and half of them by less
     // than two thirds of that deviation. Few pixels differ by more than three.
     return static_cast<int>(std::min(most * 256 * (3 * 12 * 3 / 2) + 1, 127.0f));

@@ -14,6 +14,7 @@
 #include "core/vector_code.h"
 #include "engines/merge/blend.clh"
 #include "engines/merge/blend.h"
+#include "engines/merge/noise_groups.h"
 #include "platform/parallel.h"
 
 namespace {
@@ -198,11 +199,7 @@ void smooth(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> from
 
 std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
                                        const std::vector<Image<float>>& differences) {
-    struct Block {
-        int level;
-        float difference;
-    };
-    std::vector<Block> blocks;   // Some hundred are enough.
+    std::vector<BlockDifference> blocks;
     const auto [width, height] = differences[0]->size();
     const int step = 1 + width * height / 512;
     for (int i = 0; i < width * height; i += step) {
@@ -210,23 +207,15 @@ std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
         const float difference = differences[i / step % differences.size()]->row(y)[x];
         // Near black and white, noise is cut off.
         const int level = level_of(luma, x, y), room = std::min(level, 255 - level);
-        if (difference > 0.25f && room * room > 3 * difference) blocks.push_back({level, difference});
+        if (difference > 0.25f && room * room > 3 * difference)
+            blocks.push_back({static_cast<float>(level), difference});
     }
-    std::ranges::stable_sort(blocks, {}, &Block::level);
-
     std::array<float, 256> noise;
     noise.fill(65535);
-    constexpr size_t groups = 8;   // from dark to bright
-    for (size_t i = 0; i < groups && blocks.size() >= groups; ++i) {
-        const auto begin = blocks.begin() + blocks.size() * i / groups,
-                   end = blocks.begin() + blocks.size() * (i + 1) / groups;
-        const int level = i ? begin->level : 0;
-        // Most may have moved, or lost fine detail to the warp. The few that differ least show noise alone,
-        // and noise differs from block to block by less than this factor.
-        const auto few = begin + (end - begin) / 8;
-        std::ranges::nth_element(begin, few, end, {}, &Block::difference);
-        std::fill(noise.begin() + level, noise.end(), 2.2f * few->difference);
-    }
+    // Most may have moved, or lost fine detail to the warp. The few that differ least show noise alone, and
+    // noise differs from block to block by less than this factor.
+    for (const auto [level, least] : noise_groups(std::move(blocks), 8))
+        std::fill(noise.begin() + static_cast<int>(level), noise.end(), 2.2f * least);
     return noise;
 }
 
