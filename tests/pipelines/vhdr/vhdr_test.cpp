@@ -390,6 +390,32 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     }
 }
 
+// All edges differ then, and some are white. The long exposure stays in use: it has less noise.
+TEST_F(Vhdr, ATurnedCameraIsNothingWhiteThatMoved) {
+    constexpr ZelSize size{1000, 600};
+    const auto light = [](double x, double y) {
+        const bool odd = (int(x + 1000) / 25 + int(y + 1000) / 25) % 2;
+        return odd ? 200 : y < 100 ? 30000 : 8000;   // from 16384 on, the long exposure is white
+    };
+    const auto take = [&](double angle, int exposure) {
+        return grey(size, [&](int x, int y) {
+            const double dx = x - 500, dy = y - 300;
+            return light(x - angle * dy, y + angle * dx) * exposure;
+        });
+    };
+    const auto short_one = take(0.02, 1), long_one = take(0, 4);
+    const Image<uint16_t> luma(size), u({500, 300}), v({500, 300});
+    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+        pair->merge({0, 0}, merge_limits({}, 4));
+        const Plane<const uint16_t> green = pair->merged()[1];
+        int wrong = 0;
+        for (int y = 150; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x) wrong += std::abs(green.row(y)[x] - light(x, y)) > 50;
+        EXPECT_EQ(wrong, 0);
+    }
+}
+
 // The short exposure shows the ball where the long one has the wall, which is hardly white.
 TEST_F(Vhdr, ThingsThatMoveALittleHaveNoSpecksAroundThem) {
     constexpr ZelSize size{640, 240};
