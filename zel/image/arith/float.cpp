@@ -3,7 +3,8 @@
 
 namespace zel::ZEL_LEVEL {
 
-static void multiply_row(const f32* a, const f32* b, f32* dst, int64_t count) {
+// Inlined, its samples are addressed in ways that cost the portable level a fifth.
+[[gnu::noinline]] static void multiply_row(const f32* a, const f32* b, f32* dst, int64_t count) {
 #pragma GCC ivdep
     for (int64_t i = 0; i < count; ++i) dst[i] = a[i] * b[i];
 }
@@ -11,9 +12,14 @@ ZelStatus zelImgMul_32f_c1(const float* a, int a_step, const float* b, int b_ste
                            ZelSize roi) {
     return for_each_row(multiply_row, {a, a_step}, {b, b_step}, {dst, dst_step}, roi);
 }
+
+static void square_row(const f32* src, f32* dst, int64_t count) {
+#pragma GCC ivdep
+    for (int64_t i = 0; i < count; ++i) dst[i] = src[i] * src[i];
+}
 ZelStatus zelImgSqr_32f_c1(const float* src, int src_step, float* dst, int dst_step, ZelSize roi) {
     if (const ZelStatus wrong = check(src && dst, roi, src_step, dst_step)) return wrong;
-    return for_each_row(multiply_row, {src, src_step}, {src, src_step}, {dst, dst_step}, roi);
+    return for_each_row(square_row, {src, src_step}, {dst, dst_step}, roi);
 }
 
 static void divide_row(const f32* a, const f32* b, f32* dst, int64_t count, bool* by_zero) {
