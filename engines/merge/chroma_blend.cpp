@@ -1,7 +1,6 @@
 #include "engines/merge/chroma_blend.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "core/blocks.h"
 #include "core/numbers.h"
@@ -15,8 +14,7 @@ ChromaBlendSettings::ChromaBlendSettings(int highlights_sat, int transient_width
 }
 
 std::array<uint8_t, 256> ChromaBlendStage::weights(Arithmetic arithmetic) const {
-    const int log2 = std::bit_width(static_cast<unsigned>(high_thr - low_thr)) - 1;
-    const int end = low_thr + (1 << log2), rise = high_weight - low_weight;
+    const int log2 = ramp_log2(), end = ramp_end(), rise = high_weight - low_weight;
     std::array<uint8_t, 256> weights;
     if (arithmetic == Arithmetic::whole_numbers) {
         for (int code = 0; code < 256; ++code)
@@ -25,10 +23,13 @@ std::array<uint8_t, 256> ChromaBlendStage::weights(Arithmetic arithmetic) const 
                                            : low_weight + ko_qv_round_shift((code - low_thr) * rise, log2);
         return weights;
     }
+    // A multiple of 4, so that the default ramps have whole steps: 13 and 8
+    const int rounded_rise = rise & ~3;
     for (int code = 0; code < 256; ++code)
         weights[code] = code < low_thr ? low_weight
-                        : code > end   ? high_weight
-                                       : std::clamp(low_weight + (code - low_thr) * (rise >> log2), 0, 255);
+                        : code > end
+                            ? high_weight
+                            : std::clamp(low_weight + ((code - low_thr) * rounded_rise >> log2), 0, 255);
     return weights;
 }
 

@@ -91,9 +91,9 @@ void fw_init_set_args_chromaproc(const IpuStage<ChromaParameters>& stage, const 
     ChromaParameters& p = stage.parameters();
     for (int i = 0; i < 2; ++i) {
         const ChromaBlendStage& s = settings.stages[i];
-        p.ramp_log2[i] = std::bit_width(static_cast<unsigned>(s.high_thr - s.low_thr)) - 1;
+        p.ramp_log2[i] = s.ramp_log2();
         p.ramp_start[i] = s.low_thr;
-        p.ramp_end[i] = s.low_thr + (1 << p.ramp_log2[i]);
+        p.ramp_end[i] = s.ramp_end();
         p.weight_low[i] = s.low_weight;
         p.weight_high[i] = s.high_weight;
         p.weight_delta[i] = s.high_weight - s.low_weight;

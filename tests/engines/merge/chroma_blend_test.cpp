@@ -60,6 +60,16 @@ TEST(ChromaBlend, TuningAndWeights) {
         EXPECT_EQ(defaults.stages[stage].weights(Arithmetic::single_precision)[code], weight) << code;
         EXPECT_EQ(defaults.stages[stage].weights(Arithmetic::whole_numbers)[code], in_whole_numbers) << code;
     }
+
+    // A wide transition is as even as a narrow one.
+    for (int saturation = 0; saturation < 256; saturation += 50)
+        for (int width = 0; width < 256; width += 50) {
+            const ChromaBlendStage stage = ChromaBlendSettings(saturation, width).stages[0];
+            const auto weights = stage.weights(Arithmetic::single_precision),
+                       whole = stage.weights(Arithmetic::whole_numbers);
+            for (int code = 0; code < 256; ++code)
+                EXPECT_NEAR(weights[code], whole[code], 4) << saturation << ", " << width << ": " << code;
+        }
 }
 
 // They reflect hardly any light, but all of it in one channel.
