@@ -198,7 +198,18 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         }
         const bool has_gamma = config->gamma && config->gamma_size >= 1024;
         const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
-        ko_qv_err status = guarded(hdr->step_tag, [&] { hdr->compose(frames, postviews, gamma, picture); });
+        ko_qv_err status = guarded(hdr->step_tag, [&] {
+            // Of a larger input, the host's postview shows more than the centre: that one gets its own.
+            Bracket matching = postviews;
+            std::array<Nv12Image, 3> made;
+            for (int i = 0; i < 3; ++i) {
+                if (in[i].width == out->width && in[i].height == out->height) continue;
+                made[i] = Nv12Image(small.luma.size());
+                scale(frames[i], made[i], zelInterLinear);
+                matching[i] = made[i];
+            }
+            hdr->compose(frames, matching, gamma, picture);
+        });
         if (is_on(dump_gamma) && config->gamma) ko_qv_log_gamma({config->gamma, config->gamma_size});
         if (is_on(dump_output) && !status) ko_qv_log_ppm_frame("output_qv", picture);
         LOG_INFO(hdr->step_tag, status ? "HDR fallback!" : "HDR done!");

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "core/frame.h"
 #include "core/log.h"
+#include "core/scale.h"
 #include "engines/merge/deghost.h"
 #include "pipelines/still/hdr.h"
 #include "pipelines/still/hdr_ref.h"
@@ -139,7 +141,13 @@ TEST_F(HdrIpu, PyramidsAreDumpedLikeThoseOfTheReferenceTarget) {
 // The unit reads some frames where they lie, and copies of others.
 TEST_F(HdrIpu, FramesMayLieInTheHostsMemoryInAnyForm) {
     constexpr int width = 320, height = 240;
-    const Burst burst = shaken_bracket(width, height);
+    const auto taken = [] {   // with postviews like those that the centre of a larger frame gets
+        Burst burst = shaken_bracket(width, height);
+        for (int i = 0; i < 3; ++i)
+            scale(nv12_view(burst.frames[i]), nv12_view(burst.postviews[i]), zelInterLinear);
+        return burst;
+    };
+    const Burst burst = taken();
     ASSERT_EQ(compose(burst, target()), 0);
     const std::vector<uint8_t> picture = pixels(*burst.out);
     const struct {
@@ -149,7 +157,7 @@ TEST_F(HdrIpu, FramesMayLieInTheHostsMemoryInAnyForm) {
                  {"wider by less than the rows' padding", 340, height, 384},
                  {"larger in both directions", 400, 300, 448}};
     for (const auto& [name, w, h, stride] : cases) {
-        Burst other = shaken_bracket(width, height);
+        Burst other = taken();
         std::vector<std::vector<uint8_t>> blocks;
         for (ko_frame& frame : other.frames) {
             std::vector<uint8_t>& block = blocks.emplace_back(size_t(stride) * (h + h / 2), 0x55);

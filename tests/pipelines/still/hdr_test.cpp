@@ -327,6 +327,38 @@ TEST_P(EveryHdr, AllSizesAreComposedToTheEdge) {
     }
 }
 
+// The centre of larger inputs is composed as if there were nothing around it: their postviews also show
+// somebody who walks by there.
+TEST_P(EveryHdr, WhatLiesAroundThePictureDoesNotCount) {
+    const Surfaces surfaces(5);
+    const auto taken = [&](ZelSize size) {
+        Burst burst(size.width, size.height, 3);
+        const int left = (width - size.width) / 2, top = (height - size.height) / 2;
+        for (int i = 0; i < 3; ++i) {
+            const auto light = [&](double x, double y) -> Rgb {
+                x += left, y += top;
+                const bool is_around = std::abs(x - 320) > 170 || std::abs(y - 240) > 130;
+                if (is_around && std::abs(x - 320 * i) < 200) return {0.02f, 0.02f, 0.02f};
+                if (std::hypot(x - 240 - 80 * i, y - 200) < 20) return {0.1f, 0.3f, 0.1f};
+                return surfaces(x, y) * 0.5f;
+            };
+            render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); },
+                   {camera_motion(size.width, size.height, 8 * (i - 1), 0)}, burst.frames[i]);
+        }
+        scale_postviews(burst);
+        return burst;
+    };
+    const Burst small = taken({width / 2, height / 2}), large = taken({width, height});
+    large.out->width /= 2, large.out->height /= 2;
+    ASSERT_EQ(compose(small), 0);
+    ASSERT_EQ(compose(large), 0);
+    double difference = 0;
+    for (int y = 0; y < height / 2; ++y)
+        for (int x = 0; x < width / 2; ++x)
+            difference += std::abs(luma_at(*large.out, x, y) - luma_at(*small.out, x, y));
+    EXPECT_LT(difference / (width * height / 4), 0.1);
+}
+
 TEST_F(Hdr, Level0ReturnsTheReference) {
     HdrTuning off;
     off.hdr_level = 0;
