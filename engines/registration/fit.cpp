@@ -344,8 +344,11 @@ bool show_the_same(const std::vector<Equation>& equations) {
     return alike >= 0.5 * steep;
 }
 
+// Whether a camera can move so: in either picture, the other one has four corners.
 bool is_possible(const Motion& motion, ZelSize frame) {
-    return zel::is_convex(zel::mapped(motion, {0, 0, frame.width, frame.height}));
+    const ZelRect whole{0, 0, frame.width, frame.height};
+    return zel::is_convex(zel::mapped(motion, whole)) &&
+           zel::is_convex(zel::mapped(motion.adjugate(), whole));
 }
 
 // Of a plain wall, pictures show nothing but their noise, which hides every motion and needs none undone.
