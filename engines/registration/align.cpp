@@ -3,13 +3,18 @@
 #include <algorithm>
 #include <cmath>
 
-Pyramid reference_pyramid(Plane<const uint8_t> luma) {
-    const int deepest = static_cast<int>(std::ceil(std::log2(luma.width / 64.0)));
-    return Pyramid(luma, std::clamp(deepest, 1, 4));
+GlobalMotion checked(const std::optional<Motion>& found, ZelSize frame) {
+    if (!found) return {no_motion, true};
+    return {*found, ko_qv_warp_exceeds_envelope(frame, *found)};
 }
 
+int levels_to_compare(ZelSize frame) {
+    const int longer_side = std::max(frame.width, frame.height);
+    return std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
+}
+
+Pyramid reference_pyramid(Plane<const uint8_t> luma) { return Pyramid(luma, levels_to_compare(luma.size())); }
+
 GlobalMotion ko_qv_global_me(const Pyramid& reference, Plane<const uint8_t> frame) {
-    const std::optional<Motion> motion = ko_qv_fit_model(reference, Pyramid(frame, reference.levels()));
-    if (!motion) return {no_motion, true};
-    return {*motion, ko_qv_warp_exceeds_envelope(frame.size(), *motion)};
+    return checked(ko_qv_fit_model(reference, Pyramid(frame, reference.levels())), frame.size());
 }

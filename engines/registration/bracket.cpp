@@ -1,7 +1,6 @@
 #include "engines/registration/bracket.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
 std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame) {
@@ -14,11 +13,6 @@ std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, c
         std::copy(shares.begin(), shares.end(), tones[i].begin());
     }
     return tones;
-}
-
-int bracket_levels(ZelSize frame) {
-    const int longer_side = std::max(frame.width, frame.height);
-    return std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
 }
 
 // Whether three quarters of a picture have nearly one tone
@@ -48,14 +42,12 @@ std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame)
     return rigid ? rigid : motion;
 }
 
-GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame,
+GlobalMotion fit_exposure(const CountedLuma& reference, const CountedLuma& frame,
                           const std::array<Image<uint8_t>, 2>& evened) {
     const ZelSize size = reference.luma.size();
     const auto tones = even_tones(reference.histogram, frame.histogram);
     map_levels(reference.luma, tones[0], evened[0]);
     map_levels(frame.luma, tones[1], evened[1]);
-    const int levels = bracket_levels(size);
-    const std::optional<Motion> motion = fit_evened(Pyramid(evened[0], levels), Pyramid(evened[1], levels));
-    if (!motion) return {no_motion, true};
-    return {*motion, ko_qv_warp_exceeds_envelope(size, *motion)};
+    const int levels = levels_to_compare(size);
+    return checked(fit_evened(Pyramid(evened[0], levels), Pyramid(evened[1], levels)), size);
 }

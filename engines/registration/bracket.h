@@ -4,16 +4,15 @@
 #include "core/histogram.h"
 #include "engines/registration/align.h"
 
-struct Exposure {
+struct CountedLuma {
     Plane<const uint8_t> luma;
     const Histogram& histogram;   // of this frame, or of a smaller one that shows the same
 };
 // `evened` is working memory: room for both at full size.
-GlobalMotion fit_exposure(const Exposure& reference, const Exposure& frame,
+GlobalMotion fit_exposure(const CountedLuma& reference, const CountedLuma& frame,
                           const std::array<Image<uint8_t>, 2>& evened);
 
 // The steps of it, for targets that make the pyramids themselves. `even_tones` returns a table for each
 // exposure, from its levels to equalised ones (histogram equalisation).
 std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame);
-int bracket_levels(ZelSize frame);
 std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame);

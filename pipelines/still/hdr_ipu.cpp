@@ -28,7 +28,7 @@ struct Unit {
     const ko_qv_context* const context;
     const ZelSize size;
     const IpuGeometry geometry{size};
-    const int levels = bracket_levels(size);
+    const int levels = levels_to_compare(size);
     IpuStage<PyramidParameters> pyramids;
     IpuStage<WarpingParameters> warping;
     IpuStage<DeghostingParameters> deghosting;

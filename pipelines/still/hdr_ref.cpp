@@ -16,7 +16,7 @@ HdrReference::HdrReference(const ko_qv_context* context, const ko_qv_acceleratio
 
 std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& histograms) {
     const ZelSize size = frames_[1].luma.size();
-    const int levels = bracket_levels(size);
+    const int levels = levels_to_compare(size);
     const ZelSize packed = pyramid_layout(size, levels, PyramidPlacement::packed).buffer;
     std::array<GlobalMotion, 2> motions;
     {

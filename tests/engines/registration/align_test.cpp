@@ -78,6 +78,15 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
     }
 }
 
+TEST(GlobalMotion, IsFoundAlongTheLongerSide) {
+    constexpr ZelSize size{240, 600};
+    const Homography motion = camera_motion(size.width, size.height, 5, 20);
+    const Nv12Image reference = moved_scene(size, identity), frame = moved_scene(size, motion);
+    const GlobalMotion found = ko_qv_global_me(reference_pyramid(reference.luma), frame.luma);
+    EXPECT_FALSE(found.is_lost);
+    EXPECT_LT(corner_error(size, found.motion, motion_of(motion)), 0.1);
+}
+
 TEST(GlobalMotion, EqualPicturesDontMove) {
     for (const Nv12Image& picture : {moved_scene({640, 480}, identity, 0.01f), flat({640, 480}, 90)}) {
         const GlobalMotion found = ko_qv_global_me(reference_pyramid(picture.luma), picture.luma);
