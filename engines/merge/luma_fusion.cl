@@ -29,13 +29,7 @@ static inline void expand(global const uint8_t* from, DevicePlane smaller, int f
         load_bytes(from, smaller, first - 1, y / 2 + i - 1, samples_at_once + 2, loaded[i]);
     const uint8_t* const rows[] = {loaded[0], loaded[1], loaded[2]};
     expand_down(rows, y, samples_at_once + 2, down);
-    // As expand_across, but by sums of two neighbours: devices that are processors make no vector code of a
-    // loop whose rounds share more.
-    for (int i = 0; i <= samples_at_once; ++i) pairs[i] = down[i] + down[i + 1];
-    for (int i = 0; i < samples_at_once; ++i) {
-        to[2 * i] = rounded_16(pairs[i] + 4 * down[i + 1] + pairs[i + 1], 3);
-        to[2 * i + 1] = rounded_16(pairs[i + 1], 1);
-    }
+    expand_across(down, columns_at_once, pairs, to);
 }
 
 // One level of the pyramids. A work item makes twice `samples_at_once` samples, since two of a row lie upon
@@ -45,7 +39,7 @@ kernel void fuse(global const uint8_t* dark, DevicePlane dark_level, global cons
                  global const uint8_t* smaller_dark, global const uint8_t* smaller_middle,
                  global const uint8_t* smaller_bright, DevicePlane smaller,
                  global const uint8_t* smaller_result, constant int16_t* dark_weights,
-                 constant int16_t* middle_weights, int gain, float of_black, global uint8_t* to,
+                 constant int16_t* middle_weights, int gain, float by_most_bright, global uint8_t* to,
                  DevicePlane level) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     uint8_t a[columns_at_once], b[columns_at_once], c[columns_at_once], out[columns_at_once];
@@ -61,6 +55,6 @@ kernel void fuse(global const uint8_t* dark, DevicePlane dark_level, global cons
     look_up(dark_weights, a, of_dark, columns_at_once);
     look_up(middle_weights, b, of_middle, columns_at_once);
     const FusedRows rows = {a, b, c, smaller_a, smaller_b, smaller_c, result, of_dark, of_middle};
-    fuse_samples(rows, gain, of_black, columns_at_once, out);
+    fuse_samples(rows, gain, by_most_bright, columns_at_once, out);
     store_bytes(out, columns_at_once, to, level, 2 * first, y);
 }

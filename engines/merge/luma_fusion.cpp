@@ -64,7 +64,7 @@ VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int ga
     look_up(weights.dark, rows.a, scratch, width);
     look_up(weights.middle, rows.b, scratch + width, width);
     rows.dark_weights = scratch, rows.middle_weights = scratch + width;
-    fuse_samples(rows, gain, weights.of_black(), width, out);
+    fuse_samples(rows, gain, weights.by_most_bright(), width, out);
 }
 }
 
@@ -99,12 +99,12 @@ VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Ar
     const uint8_t* const rows[] = {smaller.nearest_row(row / 2 - 1), smaller.row(row / 2),
                                    smaller.nearest_row(row / 2 + 1)};
     const int columns = smaller.width;
-    int16_t* const narrow = scratch + 1;
+    int16_t *const narrow = scratch + 1, *const pairs = narrow + columns + 1;
     if (arithmetic == Arithmetic::whole_numbers) {
-        int16_t* const wide = narrow + columns + 1;
+        int16_t* const wide = pairs + columns + 1;
         for (int i = row % 2; i < 3; ++i) {
             for (int x = 0; x < columns; ++x) narrow[x] = 4 * rows[i][x];
-            expand_across(with_edges<1>(narrow, columns), width, i ? wide + (i - 1) * width : out);
+            expand_across(with_edges<1>(narrow, columns), width, pairs, i ? wide + (i - 1) * width : out);
         }
         const int16_t *const here = wide, *const below = wide + width;
         if (row % 2)
@@ -114,7 +114,7 @@ VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Ar
         return;
     }
     expand_down(rows, row, columns, narrow);
-    expand_across(with_edges<1>(narrow, columns), width, out);
+    expand_across(with_edges<1>(narrow, columns), width, pairs, out);
 }
 
 void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,

@@ -29,7 +29,7 @@ struct ExposureWeights {
         return level < std::min(sharpen_levels, smallest) ? 16 + sharpness : 16;
     }
     // 1 / the largest weight of the bright exposure, which it has where the middle one is black
-    float of_black() const { return 1.0f / std::max(8191 - middle[0], 1); }
+    float by_most_bright() const { return 1.0f / std::max(8191 - middle[0], 1); }
 
     std::array<int16_t, 256> dark, middle;
     int sharpen_levels, sharpness;

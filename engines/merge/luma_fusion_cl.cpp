@@ -49,6 +49,6 @@ void LumaFusionCl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const
                   levels[1][i].memory, levels[1][i].plane, levels[2][i].memory, levels[2][i].plane,
                   levels[0][smaller].memory, levels[1][smaller].memory, levels[2][smaller].memory,
                   smaller_plane, levels[3][smaller].memory, of_dark, of_middle, weights.gain(i, smallest),
-                  weights.of_black(), levels[3][i].memory, plane);
+                  weights.by_most_bright(), levels[3][i].memory, plane);
     }
 }
