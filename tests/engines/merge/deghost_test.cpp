@@ -112,8 +112,8 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
             p.tables.chroma_ramp[std::max(twelve_bits(-691, -1357, 2048), twelve_bits(2048, -1715, -333))];
     } else {
         weights[0] = p.tables.luma_ramp[size(0.299f * r + 0.587f * g + 0.114f * b)];
-        weights[1] = p.tables.chroma_ramp[std::max(size(-0.16874f * r - 0.33126f * g + 0.5f * b),
-                                                   size(0.5f * r - 0.41869f * g - 0.08131f * b))];
+        weights[1] = p.tables.chroma_ramp[std::max(size(-0.168736f * r - 0.331264f * g + 0.5f * b),
+                                                   size(0.5f * r - 0.418688f * g - 0.081312f * b))];
     }
     weights[2] = (apart ? beside_white != 0 : above[1] && below[1]) ? 255 : 0;
 }
