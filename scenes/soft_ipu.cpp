@@ -117,8 +117,7 @@ void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
         s.chroma_erosion_gain = gain(p.chroma_erosion[i], 9, 512);
         s.luma_dilation_gain = gain(p.luma_dilation[i], 81, 4096);
         s.chroma_dilation_gain = gain(p.chroma_dilation[i], 81, 4096);
-        s.use_exclusion_mask = p.use_exclusion_mask[i];
-        params.tables.joint_exclusion = p.use_exclusion_mask[i];
+        params.tables.use_exclusion_mask = p.use_exclusion_mask[i];
         params.tables.luma_ramp = thresholds(p.luma).weights();
         params.tables.chroma_ramp = thresholds(p.chroma).weights();
         params.motion = no_motion;

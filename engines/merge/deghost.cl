@@ -40,10 +40,10 @@ kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int
 
 kernel void ghosts_replaced(NV12_ARGUMENTS(const uint8_t, reference), constant DeghostTables* tables,
                             global uint8_t* luma_ghosts, global uint8_t* chroma_ghosts,
-                            global uint8_t* comparable, DevicePlane map, int use_mask,
-                            global const int* seen_ends, NV12_ARGUMENTS(uint8_t, frame)) {
+                            global uint8_t* comparable, DevicePlane map, global const int* seen_ends,
+                            NV12_ARGUMENTS(uint8_t, frame)) {
     const MatchedReference matched = {NV12(reference), tables, single_precision};
-    const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, use_mask ? comparable : 0, map};
+    const GhostMaps ghosts = {luma_ghosts, chroma_ghosts, tables->use_exclusion_mask ? comparable : 0, map};
     const MutableNv12 repaired = NV12(frame);
     replace_ghosts(matched, ghosts, seen_ends, repaired, get_global_id(0) * samples_at_once,
                    get_global_id(1));

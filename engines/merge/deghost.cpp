@@ -44,13 +44,14 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     };
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
-    const bool is_whole = arithmetic == whole_numbers;
-    if (settings.use_exclusion_mask)
-        grow_comparable(comparable, amplify, scratch);
-    else if (is_whole)   // there, weights are always multiplied by the mask, whose 255 / 256 isn't quite 1
-        for (int y = 0; y < size.height; ++y) std::fill_n(scratch->row(y), size.width, 255);
-    uint8_t* const mask = settings.use_exclusion_mask || is_whole ? scratch->data : nullptr;
-    replace(matched, {luma->data, chroma->data, mask, map}, params.motion, frame);
+    const Image<uint8_t>& comparable_grown = scratch;
+    const bool is_whole = arithmetic == whole_numbers, has_mask = params.tables.use_exclusion_mask;
+    if (has_mask)
+        grow_comparable(comparable, amplify, comparable_grown);
+    else if (is_whole)   // there, weights are always multiplied by the map, whose 255 / 256 isn't quite 1
+        for (int y = 0; y < size.height; ++y) std::fill_n(comparable_grown->row(y), size.width, 255);
+    replace(matched, {luma->data, chroma->data, has_mask || is_whole ? comparable_grown->data : nullptr, map},
+            params.motion, frame);
 }
 
 void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,

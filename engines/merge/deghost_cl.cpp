@@ -28,7 +28,7 @@ void DeghostCl::run(const DeviceNv12<const uint8_t>& reference, const DeghostPar
     };
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
-    if (settings.use_exclusion_mask) grow_comparable(comparable, amplify, scratch);
-    replace_.run(size, reference, tables, luma.memory(), chroma.memory(), scratch,
-                 int{settings.use_exclusion_mask}, seen_ends, frame);
+    const DeviceImage<uint8_t>& comparable_grown = scratch;
+    if (params.tables.use_exclusion_mask) grow_comparable(comparable, amplify, comparable_grown);
+    replace_.run(size, reference, tables, luma.memory(), chroma.memory(), comparable_grown, seen_ends, frame);
 }

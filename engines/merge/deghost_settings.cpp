@@ -37,7 +37,7 @@ DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_thr
     if (no_chroma) chroma_dilation_gain = 0;
     range_low = darker ? 0 : range_low_of_brighter[luma_band];
     range_high = darker ? 230 : 245;
-    joint_exclusion = use_exclusion_mask = darker;
+    use_exclusion_mask = darker;
     top_ramp_length = darker ? 5 : 0;
 }
 
@@ -95,26 +95,33 @@ static std::optional<Colour> median_colour(const RgbHistograms& histograms, int6
     return medians;
 }
 
-std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostTables& first_match) {
+// Marks the pixels of some blocks that differ from their match in any channel.
+static void find_moved(const uint8_t (&reference)[3][4][samples_at_once],
+                       const uint8_t (&frame)[3][4][samples_at_once], const DeghostTables& first_match,
+                       uint8_t (&moved)[4][samples_at_once]) {
     constexpr int most = 32;   // levels; where somebody moved, the first match is up to 15 off
     // White samples are clipped: the frame may be brighter than their match, but hardly darker.
     constexpr int most_below_white = 16;
+    uint8_t matched[4][samples_at_once];
+    for (int c = 0; c < 3; ++c) {
+        look_up(first_match.match[c], reference[c][0], matched[0], 4 * samples_at_once);
+        for (int pixel = 0; pixel < 4; ++pixel)
+            for (int i = 0; i < samples_at_once; ++i) {
+                const int16_t more = frame[c][pixel][i] - matched[pixel][i];
+                const bool is_white = reference[c][pixel][i] >= first_white;
+                moved[pixel][i] |=
+                    (more < -(is_white ? most_below_white : most)) | ((more > most) & !is_white);
+            }
+    }
+}
+
+std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostTables& first_match) {
     const ZelSize size = size_in_blocks(reference);
     const auto count = [&](int first, int row, auto& counts) {
-        uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once], matched[4][samples_at_once],
-            moved[4][samples_at_once] = {};
+        uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once], moved[4][samples_at_once] = {};
         load_rgb(const_nv12(reference), single_precision, first, row, shown);
         load_rgb(const_nv12(frame), single_precision, first, row, seen);
-        for (int c = 0; c < 3; ++c) {
-            look_up(first_match.match[c], shown[c][0], matched[0], 4 * samples_at_once);
-            for (int pixel = 0; pixel < 4; ++pixel)
-                for (int i = 0; i < samples_at_once; ++i) {
-                    const int16_t more = seen[c][pixel][i] - matched[pixel][i];
-                    const bool is_white = shown[c][pixel][i] >= first_white;
-                    moved[pixel][i] |=
-                        (more < -(is_white ? most_below_white : most)) | ((more > most) & !is_white);
-                }
-        }
+        find_moved(shown, seen, first_match, moved);
         auto& [of_reference, of_frame, of_white] = counts;
         const int blocks = min(samples_at_once, size.width - first);
         for (int pixel = 0; pixel < 4; ++pixel)
@@ -196,7 +203,7 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
                              const Motion& undone)
     : settings(s), motion(undone) {
     tables.white_start = white ? 234 : 255;
-    tables.joint_exclusion = settings.joint_exclusion;
+    tables.use_exclusion_mask = settings.use_exclusion_mask;
     tables.luma_ramp = settings.luma.weights();
     tables.chroma_ramp = settings.chroma.weights();
     for (int channel = 0; channel < 3; ++channel) {

@@ -3,8 +3,9 @@
 #include "core/arithmetic.clh"
 #include "core/image.h"
 
-// Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths. Beyond the edges, these repeat. The radius is
-// 1, 2 or 4.
+// Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths: ghosts, which are 255, grow. With `inverted`,
+// the distance from 255 is amplified, and they shrink. Beyond the edges, samples repeat. The radius is 1, 2
+// or 4.
 void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
                          Plane<uint8_t> dst);
 

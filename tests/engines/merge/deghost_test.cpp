@@ -98,7 +98,7 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         has_white = has_white || !below[c];
         strongest = std::max(strongest, std::abs(difference[c]));
     }
-    const bool apart = p.settings.joint_exclusion && has_white;
+    const bool apart = p.settings.use_exclusion_mask && has_white;
     const float beside_white = std::max(strongest - 40, 0.0f);
     if (apart) std::fill_n(difference, 3, beside_white);
     const float r = difference[0], g = difference[1], b = difference[2];
