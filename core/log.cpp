@@ -76,7 +76,9 @@ void ko_qv_log(LogLevel level, const char* tag, const char* function, const char
     va_start(arguments, format);
     text += formatted(format, arguments);
     va_end(arguments);
-    logger->file ? send_to_file(text + '\n') : send_to_host(level, std::move(text));
+    if (!logger->file) return send_to_host(level, std::move(text));
+    if (!text.ends_with('\n')) text += '\n';   // Some sentences end the line themselves.
+    send_to_file(text);
 } catch (const std::bad_alloc&) {   // the line is lost
 }
 

@@ -46,7 +46,10 @@ TEST_F(Log, FilesGoWhereTheConfigurationSays) {
         << "log_dest=0\nfilename=" << (folder.path() / long_name).string() << "\r\n";
     ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(nullptr).log));
     LOG_ERROR("TAG", "here");
-    EXPECT_EQ(folder.read(long_name.c_str()), "[E][TAG::] here\n");
+    LOG_ERROR("TAG", "with an end of its own\n");
+    LOG_ERROR("TAG", "and there");
+    EXPECT_EQ(folder.read(long_name.c_str()),
+              "[E][TAG::] here\n[E][TAG::] with an end of its own\n[E][TAG::] and there\n");
 }
 
 TEST_F(Log, ConfigurationsThatMayNeverEndAreNotRead) {
