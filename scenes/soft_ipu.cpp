@@ -93,7 +93,7 @@ void warp(const Memory& memory, const WarpingParameters& p, const WarpingParamet
     memory.offer(p.padded_picture, uint64_t{p.padded.stride} * p.padded.rows());
     for (uint32_t i = 0; i < p.count; ++i) {
         const Nv12<uint8_t> picture = memory.picture(p.pictures[i], p.picture);
-        const ko_qv_warp_descr grid(nullptr, picture.luma.size(), 0);
+        const ko_qv_warp_descr grid(nullptr, picture.luma.size());
         const uint32_t size = grid.x_coords.get_deleter().size;
         std::memcpy(grid.x_coords.get(), memory.at(p.x_coords[i], size), size);
         std::memcpy(grid.y_coords.get(), memory.at(p.y_coords[i], size), size);

@@ -6,12 +6,11 @@
 
 static int blocks(int length, int block) { return (length + block - 1) / block; }
 
-ko_qv_warp_descr::ko_qv_warp_descr(const ko_qv_context* context, ZelSize frame, int32_t init)
+ko_qv_warp_descr::ko_qv_warp_descr(const ko_qv_context* context, ZelSize frame)
     : table_width(2 * blocks(frame.width, 128) + 1),
       table_height(2 * blocks(frame.height, 64) + 1),
       last_block_width(frame.width - 128 * (blocks(frame.width, 128) - 1)),
-      last_block_height(frame.height - 64 * (blocks(frame.height, 64) - 1)),
-      init_value(init) {
+      last_block_height(frame.height - 64 * (blocks(frame.height, 64) - 1)) {
     require(frame.width <= most_columns, "The frame is too wide for a warping grid.");
     x_coords = unit_memory<int32_t>(context, table_height * row_length);
     y_coords = unit_memory<int32_t>(context, table_height * row_length);

@@ -8,7 +8,7 @@
 struct ko_qv_warp_descr {
     static constexpr int most_columns = 8064;   // of a frame
     // The context must outlive the grid.
-    ko_qv_warp_descr(const ko_qv_context* context, ZelSize frame, int32_t init_value);
+    ko_qv_warp_descr(const ko_qv_context* context, ZelSize frame);
 
     using Table = UnitMemory<int32_t>;
 
@@ -16,7 +16,6 @@ struct ko_qv_warp_descr {
     int32_t table_width, table_height;       // in use
     Table x_coords, y_coords;                // in fractions of a pixel
     int32_t last_block_width, last_block_height;
-    int32_t init_value;
     int32_t channel_height = 0;   // rows of the frame that a row of blocks needs, once there is a motion
 };
 

@@ -11,8 +11,7 @@ HdrReference::HdrReference(const ko_qv_context* context, const ko_qv_acceleratio
                            const Bracket& frames, Nv12<uint8_t> picture)
     : HdrCpu(frames, picture, Arithmetic::whole_numbers),
       warping_unit_(warping_unit),
-      grids_{ko_qv_warp_descr(context, picture.luma.size(), 5),
-             ko_qv_warp_descr(context, picture.luma.size(), 5)} {}
+      grids_{{{context, picture.luma.size()}, {context, picture.luma.size()}}} {}
 
 std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& histograms) {
     const ZelSize size = frames_[1].luma.size();

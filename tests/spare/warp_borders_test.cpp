@@ -5,7 +5,7 @@
 TEST(WarpBorders, GrowWithTheMotion) {
     constexpr ZelSize size{4096, 3072};
     const ko_qv_context context{};
-    ko_qv_warp_descr grid(&context, size, 5);
+    ko_qv_warp_descr grid(&context, size);
     const struct {
         const char* name;
         Motion motion;

@@ -8,7 +8,7 @@
 static uint32_t parts(int length, int part) { return (length + part - 1) / part; }
 
 IpuGrid::IpuGrid(const ko_qv_context* context, ZelSize frame)
-    : ko_qv_warp_descr(context, frame, 5),
+    : ko_qv_warp_descr(context, frame),
       x_mapping(context, x_coords.get(), x_coords.get_deleter().size),
       y_mapping(context, y_coords.get(), y_coords.get_deleter().size) {}
 

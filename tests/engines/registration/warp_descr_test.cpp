@@ -15,7 +15,7 @@ TEST(WarpingGrid, CoversTheFrameAndReturnsItsTables) {
     const ko_qv_context context{&unit, &memory};
     most_blocks = 2;
     {
-        const ko_qv_warp_descr grid(&context, {1920, 1080}, 5);
+        const ko_qv_warp_descr grid(&context, {1920, 1080});
         EXPECT_EQ(grid.table_width, 31);
         EXPECT_EQ(grid.table_height, 35);
         EXPECT_EQ(grid.last_block_width, 128);
@@ -24,9 +24,9 @@ TEST(WarpingGrid, CoversTheFrameAndReturnsItsTables) {
     }
     EXPECT_EQ(blocks, 0);
     most_blocks = 1;
-    EXPECT_THROW(ko_qv_warp_descr(&context, {1920, 1080}, 5), std::bad_alloc);
+    EXPECT_THROW(ko_qv_warp_descr(&context, {1920, 1080}), std::bad_alloc);
     EXPECT_EQ(blocks, 0);
-    EXPECT_ANY_THROW(ko_qv_warp_descr(nullptr, {8065, 1080}, 5));
+    EXPECT_ANY_THROW(ko_qv_warp_descr(nullptr, {8065, 1080}));
 }
 
 TEST(WarpingGrid, SomeUnitsWantFineCoordinates) {
@@ -40,7 +40,7 @@ TEST(WarpingGrid, SomeUnitsWantFineCoordinates) {
 TEST(WarpingGrid, VerticesFollowTheMotion) {
     constexpr ZelSize size{4096, 3072};
     const ko_qv_context context{};
-    ko_qv_warp_descr grid(&context, size, 5);
+    ko_qv_warp_descr grid(&context, size);
     const auto scaled = [](double down) { return Motion{{1, 0, 0, 0, down, (1 - down) * 1600, 0, 0, 1}}; };
     const struct {
         const char* name;

@@ -27,7 +27,7 @@ struct Block {
         }
     }
     const ko_qv_context context{};
-    ko_qv_warp_descr grid{&context, {2 * width, 2 * height}, 5};
+    ko_qv_warp_descr grid{&context, {2 * width, 2 * height}};
     const Image<uint8_t> dst{{width, height}};
 };
 

@@ -17,7 +17,7 @@ struct Grid : testing::Test {
         unit.isp_platform = platform;
         const ko_qv_acceleration_api* const used = platform ? &unit : nullptr;
         const ZelSize size = frame.luma.size();
-        ko_qv_warp_descr grid(&context, size, 5);
+        ko_qv_warp_descr grid(&context, size);
         if (!ko_qv_warp_calc_coordinates(grid, size, motion, ko_qv_isp_warp_mode(used))) return false;
         ko_qv_warp_ref(frame, motion, grid, used, dst);
         return true;
