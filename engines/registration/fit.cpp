@@ -59,8 +59,8 @@ struct Model {
     MotionModel kind;
     double focal;
     std::vector<Row> parameters;   // each as a change of all entries
-    // A camera turns about the middle. The others do without: seen from a corner, a lost fit goes so far
-    // astray that it is noticed.
+    // What a motion turns about: a camera about the middle. The other models turn about the corner, from
+    // which a lost fit goes so far astray that it is noticed.
     zel::Point origin{0, 0};
     Motion start = no_motion;
 };

@@ -20,7 +20,7 @@ struct Envelope {
     float x, y;
     explicit Envelope(ZelSize frame);
 };
-// Whether a motion takes a corner of a picture further than `margin`, or is none.
+// Whether a motion takes a corner of a picture further than `margin`, or has entries that are no numbers.
 bool exceeds(const Envelope& margin, ZelSize picture, const Motion& motion);
 // Frames below 77 lines always exceed theirs.
 inline bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {

@@ -71,7 +71,7 @@ class HdrOpencl : public HdrComposition {
         if (is_on(dump_chroma)) ko_qv_log_ppm_frame("chromaproc_out", picture());
     }
 
-    // The host's look at the memory waits for the device, and brings the picture there.
+    // Mapping waits for the device, and brings the picture into the processor's memory.
     void finish() override { picture_.luma.map(), picture_.chroma.map(); }
 
     Bracket exposures() override {

@@ -11,8 +11,9 @@
 #include "engines/registration/align.h"
 #include "include/ko_qv.h"
 
-// The dark, the middle and the bright exposure, as views of the host's frames. The middle one is the
-// reference. Arrays of two are about the others: their entry i belongs to exposure 2 * i.
+// The dark, the middle and the bright exposure: the host's frames, their postviews, or what became of them.
+// The middle one is the reference. Arrays of two are about the others: their entry i belongs to exposure
+// 2 * i.
 using Bracket = std::array<Frame, 3>;
 
 // One picture in the making. The steps are called once, in this order, and throw where they fail. They may be
@@ -25,8 +26,9 @@ class HdrComposition {
     virtual std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) = 0;
     // Where something moved meanwhile, gives these two what the middle one shows, in their own brightness.
     virtual void deghost(const std::array<DeghostParams, 2>& params) = 0;
-    // Makes the picture's luma of all three, then its colours, to which it fits the luma.
+    // Makes the picture's luma of all three.
     virtual void fuse_luma(const LumaBlendSettings& settings) = 0;
+    // Gives the picture its colours, and fits its luma to them.
     virtual void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) = 0;
     virtual void finish() {}   // the picture is complete, in the host's memory
 
