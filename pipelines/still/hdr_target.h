@@ -28,7 +28,7 @@ class HdrComposition {
     virtual void deghost(const std::array<DeghostParams, 2>& params) = 0;
     // Makes the picture's luma of all three.
     virtual void fuse_luma(const LumaBlendSettings& settings) = 0;
-    // Gives the picture its colours, and fits its luma to them.
+    // Gives that brightness colours, and writes the luma that results.
     virtual void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) = 0;
     virtual void finish() {}   // the picture is complete, in the host's memory
 
