@@ -140,9 +140,10 @@ template <class Picture, int count> class KeptPictures {
   public:
     std::array<Picture, count>& of_size(ko_qv_opencl_handler& device, ZelSize size) {
         if (same(size, size_)) return pictures_;
-        size_ = {}, pictures_ = {};
-        for (Picture& picture : pictures_) picture = {device, size};
-        size_ = size;
+        size_ = {}, pictures_ = {};   // so that the device has room for the new ones
+        std::array<Picture, count> made;
+        for (Picture& picture : made) picture = {device, size};
+        size_ = size, pictures_ = std::move(made);
         return pictures_;
     }
     const std::array<Picture, count>& latest() const { return pictures_; }

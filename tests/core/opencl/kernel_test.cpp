@@ -94,6 +94,24 @@ TEST_F(OpenclKernel, ObjectsGoWithTheirOwners) {
     EXPECT_EQ(references_to(device.context.get()), before);
 }
 
+// The device is full then: what there is of them would only be in the way.
+TEST_F(OpenclKernel, PicturesAreKeptTogetherOrNotAtAll) {
+    static decltype(::clCreateBuffer)* create;
+    static int left;
+    const ReplacedCall<decltype(clCreateBuffer)> full{
+        &OpenclFunctions::clCreateBuffer,
+        [](cl_context context, cl_mem_flags flags, size_t bytes, void* host, cl_int* code) -> cl_mem {
+            if (left--) return create(context, flags, bytes, host, code);
+            return *code = CL_MEM_OBJECT_ALLOCATION_FAILURE, nullptr;
+        }};
+    create = full.original;
+    left = 2;
+    const cl_uint before = references_to(device.context.get());
+    KeptPictures<DeviceImage<uint8_t>, 4> pictures;
+    EXPECT_THROW(pictures.of_size(device, {64, 1}), Error);
+    EXPECT_EQ(references_to(device.context.get()), before);
+}
+
 TEST(OpenclProfile, RunsAreTimed) {
     const SystemFolder folder("log_dest=0\nocl_kernel_profile=on\n");
     ko_qv_context* context;
