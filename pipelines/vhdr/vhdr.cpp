@@ -77,14 +77,16 @@ ko_qv_err ko_qv_vhdr_v2_uninit(ko_qv_vhdr* vhdr) {
 
 static void ko_qv_vhdr_check_frames(ZelSize size, const ko_frame* out, const ko_frame* in) {
     const auto fits = [&](const ko_frame& frame) { return same({frame.width, frame.height}, size); };
-    const auto unsupported = [](const char* which, const ko_frame& frame, const char* format) {
-        return "Unsupported " + std::string(which) + " frame format (" + std::to_string(frame.format) +
-               "), only " + format + " 16bpp acceptable\n";
+    const auto require_format = [](const ko_frame& frame, int format, const char* which, const char* name) {
+        if (frame.format != format)
+            throw Error(KO_QV_ERR_ARGUMENT,
+                        ("Unsupported " + std::string(which) + " frame format (" +
+                         std::to_string(frame.format) + "), only " + name + " 16bpp acceptable\n")
+                            .c_str());
     };
     require(out && in, "NULL pointer passed as function argument.");
-    for (int i = 0; i < 2; ++i)
-        require(in[i].format == ko_frame_format_nv12_16, unsupported("input", in[i], "NV12").c_str());
-    require(out->format == ko_frame_format_yuv420_16, unsupported("output", *out, "YUV420 planar").c_str());
+    for (int i = 0; i < 2; ++i) require_format(in[i], ko_frame_format_nv12_16, "input", "NV12");
+    require_format(*out, ko_frame_format_yuv420_16, "output", "YUV420 planar");
     require(fits(in[0]) && fits(in[1]),
             "Some of the input frames is not of the dimensions specified in vHDR init time\n");
     require(fits(*out), "Output frames is not of the dimensions specified in vHDR init time\n");

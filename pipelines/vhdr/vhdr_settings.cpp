@@ -93,23 +93,22 @@ void VhdrSettings::apply(const ko_vhdr_config* config) {
     };
     need(c.se_exposure_time != 0, "se_exposure_time == 0 , dividing by zero!");
     need(c.se_exposure_time > 0 && c.le_exposure_time > 0, "Exposure times are at least 1.");
-    const uint8_t finest = c.gae_pyr_low, coarsest = c.gae_pyr_high;
-    need(finest == 2 && coarsest >= 2 && coarsest <= 6, "gae_pyr_low is 2, and gae_pyr_high 2 to 6.");
+    need(c.gae_pyr_low == finest_level && c.gae_pyr_high >= finest_level && c.gae_pyr_high <= coarsest_level,
+         "gae_pyr_low is 2, and gae_pyr_high 2 to 6.");
 
     const float se = c.se_exposure_time, le = c.le_exposure_time;
     exposure_ratio = le / se;
     if (exposure_ratio < 1)
         LOG_WARNING(tag, "exp_ratio < 1 (le = %f, se = %f ), expecting ratio >= 1", le, se);
-    motion = {c.gae_model,
-              coarsest,
-              c.gae_bright_thr_low,
-              c.gae_bright_thr_high,
-              c.gae_motion_min_area_low,
-              c.gae_motion_min_area_high,
-              c.gae_zeros_thr_w,
-              c.gae_flat_thr_ratio};
-    merge.mrg_blend_thr_low = c.mrg_blend_thr_low;
-    merge.mrg_blend_thr_high = c.mrg_blend_thr_high;
+    motion = {.model = c.gae_model,
+              .pyr_high = c.gae_pyr_high,
+              .bright_thr_low = c.gae_bright_thr_low,
+              .bright_thr_high = c.gae_bright_thr_high,
+              .motion_min_area_low = c.gae_motion_min_area_low,
+              .motion_min_area_high = c.gae_motion_min_area_high,
+              .zeros_thr_w = c.gae_zeros_thr_w,
+              .flat_thr_ratio = c.gae_flat_thr_ratio};
+    merge = {.mrg_blend_thr_high = c.mrg_blend_thr_high, .mrg_blend_thr_low = c.mrg_blend_thr_low};
     tones = c.gtm_cfg;
 }
 
@@ -136,7 +135,7 @@ void print_config_params_tolog(const VhdrSettings& settings) {
     LOG_INFO(tag, "exp_ratio = %f", ratio);
     LOG_INFO(tag, "mrg_blend_thr_high = %d , mrg_blend_thr_low = %d", merge.mrg_blend_thr_high,
              merge.mrg_blend_thr_low);
-    // What moved shows by how the exposures differ, without settings. The log keeps its line.
+    // What moved is found without these settings. The line stays for programs that read the log.
     LOG_INFO(tag, "mrg_dg_excl_thr = 123, mrg_dg_sens = 123 , mrg_dg_softness = 123");
     LOG_INFO(tag, "GTM params:");
     LOG_INFO(tag, "gtm_gamma_lut");
@@ -151,6 +150,6 @@ void print_config_params_tolog(const VhdrSettings& settings) {
     LOG_INFO(tag, "yuv2rgb coeffs: %s", joined(tones.yuv2rgb, 9, " ").c_str());
     LOG_INFO(tag, "yuv2rgb offset: %s", joined(tones.yuv2rgb_offset, 3, " ").c_str());
     LOG_INFO(tag, "DS: %s", joined(tones.downscale_coeffs, 8, " ").c_str());
-    LOG_INFO(tag, "DS: nf %c", tones.downscale_nf);
+    LOG_INFO(tag, "DS: nf %d", tones.downscale_nf);
     LOG_INFO(tag, "---------------------");
 }

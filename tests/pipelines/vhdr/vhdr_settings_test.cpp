@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "scenes/picture.h"
+#include "core/error.h"
+#include "engines/enhance/tone_mapping.clh"
+#include "scenes/video.h"
 
 namespace {
 TEST(VhdrSettings, MergeLimitsFollowTheExposures) {
@@ -21,6 +23,14 @@ TEST(VhdrSettings, MergeLimitsFollowTheExposures) {
         EXPECT_FLOAT_EQ(limits.white, c.white) << c.name;
         EXPECT_NEAR(limits.blend_from, c.blend_from, 0.01) << c.name;
         EXPECT_FLOAT_EQ(1 / limits.blend_slope, c.blend_width) << c.name;
+    }
+}
+
+TEST(VhdrSettings, LevelsThatDoNotExistAreRefused) {
+    for (const int coarsest : {-1, 1, 7, 256 + 6}) {
+        ko_vhdr_config config = srgb_video(4);
+        config.gae_pyr_high = coarsest;
+        EXPECT_THROW(VhdrSettings().apply(&config), Error) << coarsest;
     }
 }
 

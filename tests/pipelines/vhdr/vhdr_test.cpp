@@ -498,6 +498,7 @@ TEST(VhdrLog, TracesTheConfigurationAndDumpsPictures) {
     int lines = 0;
     for (size_t at = log.find(tag); at != log.npos; at = log.find(tag, at + 1)) ++lines;
     EXPECT_EQ(lines, 128) << log;
+    EXPECT_NE(log.find("DS: nf 0\n"), log.npos) << log;
     std::map<std::string, int> sizes;   // by name, without the time before it
     for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
         const std::string name = entry.path().filename();
