@@ -3,7 +3,12 @@
 #include <algorithm>
 
 #include "core/vector_code.h"
+#include "engines/registration/block_motion.clh"
 #include "platform/parallel.h"
+
+ZelSize blocks_of_plane(ZelSize plane) {
+    return {(plane.width + block_side - 1) / block_side, (plane.height + block_side - 1) / block_side};
+}
 
 // Beyond the edges, the plane repeats them.
 static void copy_part(Plane<const uint8_t> plane, int left, int top, ZelSize size, uint8_t* to) {

@@ -4,11 +4,9 @@
 #include <span>
 
 #include "core/view.h"
-#include "engines/registration/block_motion.clh"
+#include "engines/registration/block_vector.clh"
 
-inline ZelSize blocks_of_plane(ZelSize plane) {
-    return {(plane.width + block_side - 1) / block_side, (plane.height + block_side - 1) / block_side};
-}
+ZelSize blocks_of_plane(ZelSize plane);   // how many there are across and down
 
 // For each block of `plane`, row by row, how far from its own place it lies in `other`, which has the same
 // size. It is looked for around its predicted place.

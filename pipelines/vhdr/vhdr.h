@@ -1,8 +1,9 @@
 // Video HDR: for each pair of a video, the long exposure shows the room, and the short one what is white in
-// it.
+// it. In the log, GAE is the global alignment estimation, which finds how the camera moved by a search for
+// blocks (VME), and GTM global tone mapping.
 #pragma once
-#include "pipelines/vhdr/motion_search.h"
 #include "pipelines/vhdr/vhdr_settings.h"
+#include "pipelines/vhdr/vhdr_target.h"
 
 struct ko_qv_vhdr {
     ko_qv_vhdr(VhdrTarget target, ZelSize size) : size(size), target_(std::move(target)), motion_(size) {}

@@ -1,4 +1,6 @@
 #include "core/steps.h"
+#include "engines/enhance/tone_mapping.clh"
+#include "engines/merge/video_merge.h"
 #include "engines/registration/video_pyramid.clh"
 #include "pipelines/vhdr/vhdr_target.h"
 
@@ -92,7 +94,7 @@ class VhdrHost : public VhdrComposition {
     const Levels short_levels_ = levels_of(picture_.luma.size()),
                  long_levels_ = levels_of(picture_.luma.size());
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
-    const Image<uint16_t> ghosts_{ghost_map(blocks_)}, found_{{2 * ghosts_->width, ghosts_->height}};
+    const Image<uint16_t> ghosts_{ghost_map_size(blocks_)}, found_{{2 * ghosts_->width, ghosts_->height}};
     AlignedPair pair_{{samples(luma_), samples(chroma_)},
                       {samples(frames_.long_one.luma), samples(frames_.long_one.chroma)},
                       samples(ghosts_),

@@ -1,6 +1,7 @@
 #include "core/log.h"
 #include "core/opencl/kernel.h"
 #include "core/timer.h"
+#include "engines/merge/video_merge.h"
 #include "engines/registration/motion_accelerator.h"
 #include "pipelines/vhdr/vhdr_target.h"
 #include "platform/system.h"
@@ -19,7 +20,7 @@ struct Workshop {
           accelerator(std::move(accelerator)),
           blocks{frame.width / 2, frame.height / 2},
           moved(device, frame),
-          ghosts(device, ghost_map(blocks)),
+          ghosts(device, ghost_map_size(blocks)),
           found(device, {2 * ghosts.size().width, ghosts.size().height}),
           white_moved(device, sizeof(int)) {
         for (int i = finest_level; i <= coarsest_level; ++i) {

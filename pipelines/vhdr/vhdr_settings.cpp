@@ -5,7 +5,7 @@
 
 #include "core/error.h"
 #include "core/log.h"
-#include "pipelines/vhdr/vhdr_target.h"
+#include "engines/registration/motion_search.h"
 
 static constexpr char tag[] = "KO_QV_VHDR_v2";
 

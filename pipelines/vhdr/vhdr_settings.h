@@ -1,7 +1,7 @@
 // What a host may set for each pair.
 #pragma once
-#include "engines/enhance/tone_mapping.clh"
-#include "engines/merge/video_merge.clh"
+#include "engines/enhance/tone_curves.clh"
+#include "engines/merge/merge_limits.clh"
 #include "engines/registration/motion_vote.h"
 #include "include/ko_qv.h"
 

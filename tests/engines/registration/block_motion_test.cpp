@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/opencl/kernel.h"
+#include "engines/registration/block_motion.clh"
 #include "scenes/picture.h"
 #include "tests/support/noise.h"
 

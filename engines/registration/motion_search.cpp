@@ -1,6 +1,12 @@
-#include "pipelines/vhdr/motion_search.h"
+#include "engines/registration/motion_search.h"
 
 #include "core/numbers.h"
+#include "engines/registration/block_motion.clh"
+
+ZelSize size_of_level(ZelSize frame, int level) {
+    for (; level > 1; --level) frame = {(frame.width + 1) / 2, (frame.height + 1) / 2};
+    return frame;
+}
 
 std::vector<BlockVector> predicted(const std::vector<BlockVector>& coarser, ZelSize coarser_blocks,
                                    ZelSize blocks) {
@@ -36,7 +42,7 @@ void return_strays(const std::vector<BlockVector>& predictions, std::vector<Bloc
 MotionSearch::MotionSearch(ZelSize frame)
     : frame_(frame), blocks_(blocks_of_plane(size_of_level(frame, finest_level))), memory_(blocks_) {}
 
-HalfPixels MotionSearch::find(VhdrComposition& pair, const MotionTuning& tuning) {
+HalfPixels MotionSearch::find(VideoPyramids& pair, const MotionTuning& tuning) {
     if (std::min(blocks_.width, blocks_.height) < 3) return {0, 0};   // there are no inner blocks
     memory_.follow(last_);
 

@@ -1,9 +1,10 @@
-#include "pipelines/vhdr/motion_search.h"
+#include "engines/registration/motion_search.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
+#include "pipelines/vhdr/vhdr_target.h"
 #include "platform/parallel.h"
 #include "scenes/picture.h"
 

@@ -1,12 +1,25 @@
 // How the camera moved between the exposures of a pair: blocks are searched from coarse to fine, and vote.
 #pragma once
 #include "engines/registration/motion_vote.h"
-#include "pipelines/vhdr/vhdr_target.h"
+
+// The levels that are searched, each half the size of the one before, rounded up. Level 1 would be the frame.
+inline constexpr int finest_level = 2, coarsest_level = 6;
+ZelSize size_of_level(ZelSize frame, int level);
+
+// Both exposures on all levels, with the same brightness, wherever they are
+class VideoPyramids {
+  public:
+    virtual ~VideoPyramids() = default;
+    // Where the blocks of the long exposure's level are in the short one's
+    virtual void find_blocks(int level, std::span<const BlockVector> predictions,
+                             std::span<BlockVector> found) = 0;
+    virtual Plane<const uint8_t> long_level(int level) = 0;   // of the long exposure
+};
 
 class MotionSearch {
   public:
     explicit MotionSearch(ZelSize frame);
-    HalfPixels find(VhdrComposition& pair, const MotionTuning& tuning);
+    HalfPixels find(VideoPyramids& pair, const MotionTuning& tuning);
 
   private:
     const ZelSize frame_, blocks_;
