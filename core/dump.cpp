@@ -133,7 +133,7 @@ void ko_qv_log_bytes(const char* name, const void* bytes, size_t count) {
     if (!is_on()) return;
     guarded(tag, [&] {
         static std::atomic<int64_t> latest;
-        const auto milliseconds = static_cast<int32_t>(unused_time(latest, microseconds() / 1000));
+        const int64_t milliseconds = unused_time(latest, microseconds() / 1000);
         File file(std::string(ko_qv_log_get_dump_dir()) + "/" + std::to_string(milliseconds) + "_" + name);
         file.write(bytes, count);
         file.close();
