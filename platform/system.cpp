@@ -8,20 +8,13 @@
 #include <cstdlib>
 #include <stdexcept>
 
-namespace {
-// The system knows these folders by names of its own, "C:\Windows\System32" and "C:\Tavix\Dump\QV".
-constexpr struct {
-    const char *variable, *otherwise;
-} system_dir{"KO_QV_SYSTEM_DIR", "/etc/ko_qv"}, dump_dir{"KO_QV_DUMP_DIR", "."};
-
-template <class Folder> std::string path_of(const Folder& folder) {
-    const char* const chosen = getenv(folder.variable);
-    return chosen && *chosen ? chosen : folder.otherwise;
+static std::string folder(const char* variable, const char* otherwise) {
+    const char* const chosen = getenv(variable);
+    return chosen && *chosen ? chosen : otherwise;
 }
-}
-
-std::string system_folder() { return path_of(system_dir); }
-std::string dump_folder() { return path_of(dump_dir); }
+// The system knows these by names of its own, "C:\Windows\System32" and "C:\Tavix\Dump\QV".
+std::string system_folder() { return folder("KO_QV_SYSTEM_DIR", "/etc/ko_qv"); }
+std::string dump_folder() { return folder("KO_QV_DUMP_DIR", "."); }
 
 int64_t microseconds() {
     using namespace std::chrono;
