@@ -9,8 +9,7 @@
 #include "core/context.h"
 #include "core/opencl/functions.h"
 
-// Where programs come from: lists in the host and the library, or files in the system's folder
-enum class ProgramKind { binary, source, spir, embedded };
+using OpenclProgram = OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>;
 
 // Work is queued, and done in that order.
 struct ko_qv_opencl_handler {
@@ -32,12 +31,10 @@ struct ko_qv_opencl_handler {
     std::mutex profiled;
     std::vector<ProfiledRun> runs;   // since the last wait
 
-    // Programs that are built from here on are of this kind.
-    ProgramKind program_kind = ProgramKind::embedded;
     int samples_at_once;   // that a work item computes: 64 on a processor, 1 on a GPU
 
     std::mutex building;
-    std::map<std::string, OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>> programs;
+    std::map<std::string, OpenclProgram> programs;
 };
 
 void print_opencl_device_info(const ko_qv_opencl_handler& device);   // to the log

@@ -52,7 +52,6 @@ template <class Function> struct OpenclCall {
     DO(clCreateBuffer)                    \
     DO(clCreateImage)                     \
     DO(clEnqueueReadImage)                \
-    DO(clEnqueueWriteImage)               \
     DO(clEnqueueCopyBufferToImage)        \
     DO(clEnqueueMapBuffer)                \
     DO(clEnqueueUnmapMemObject)           \

@@ -12,12 +12,11 @@ ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const cha
 
 // A kernel keeps its program.
 ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* built_in)
-    : ko_qv_opencl_kernel(
-          device,
-          OpenclOwner<cl_program, &OpenclFunctions::clReleaseProgram>(
-              opencl().clCreateProgramWithBuiltInKernels(device.context.get(), 1, &device.device, built_in))
-              .get(),
-          built_in, built_in) {}
+    : ko_qv_opencl_kernel(device,
+                          OpenclProgram(opencl().clCreateProgramWithBuiltInKernels(device.context.get(), 1,
+                                                                                   &device.device, built_in))
+                              .get(),
+                          built_in, built_in) {}
 
 ko_qv_opencl_kernel::ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel,
                                          const std::string& name)

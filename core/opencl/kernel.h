@@ -22,6 +22,9 @@ class ko_qv_opencl_kernel {
     ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* program, const char* kernel,
                         const std::string& options = "");
     ko_qv_opencl_kernel(ko_qv_opencl_handler& device, const char* built_in);   // part of the device
+    // `name` is for errors and times.
+    ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel,
+                        const std::string& name);
 
     // A work item for each `samples_at_once` samples of a row. The last ones of a row may have none.
     template <class... Arguments> void run(ZelSize samples, const Arguments&... arguments) {
@@ -42,9 +45,6 @@ class ko_qv_opencl_kernel {
     }
 
   private:
-    ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel,
-                        const std::string& name);
-
     template <class... Arguments> void set_all(const Arguments&... arguments) {
         cl_uint index = 0;
         (set(index, arguments), ...);
@@ -70,7 +70,7 @@ class ko_qv_opencl_kernel {
     void enqueue(ZelSize groups, int group_size);
 
     ko_qv_opencl_handler* device_;
-    std::string name_;   // with the program's, for errors and times
+    std::string name_;
     OpenclOwner<cl_kernel, &OpenclFunctions::clReleaseKernel> kernel_;
     cl_uint argument_count_;
     size_t largest_group_;

@@ -5,8 +5,6 @@
 #include <thread>
 
 #include "core/error.h"
-#include "core/opencl/kernel.h"
-#include "platform/system.h"
 #include "scenes/system_folder.h"
 
 namespace {
@@ -49,29 +47,5 @@ TEST_F(OpenclProgram, CompilerNamesFileAndLine) {
     EXPECT_NE(log.find("Build log:"), std::string::npos) << log;
     EXPECT_NE(log.find("tests/core/opencl/broken.cl:3:"), std::string::npos) << log;
     EXPECT_NE(log.find("'nowhere'"), std::string::npos) << log;
-}
-
-TEST_F(OpenclProgram, FilesComeFromTheSystemsFolder) {
-    device.program_kind = ProgramKind::source;
-    EXPECT_THROW(ko_qv_opencl_kernel(device, "own", "count"), Error);
-    std::ofstream(folder.path() / "own.cl") << "kernel void count(global int* to) { to[0] = FIRST; }";
-    DeviceMemory result(device, sizeof(int));
-    ko_qv_opencl_kernel(device, "own", "count", "-D FIRST=5").run({1, 1}, result);
-    EXPECT_EQ(result.map<int>()[0], 5);
-
-    // The device's own form of it
-    const auto clGetProgramInfo = reinterpret_cast<decltype(::clGetProgramInfo)*>(
-        library_function("libOpenCL.so.1", "clGetProgramInfo"));
-    const cl_program program = opencl_program(device, "own", "-D FIRST=5");
-    size_t size;
-    ASSERT_EQ(clGetProgramInfo(program, CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr), 0);
-    std::string binary(size, '\0');
-    char* bytes = binary.data();
-    ASSERT_EQ(clGetProgramInfo(program, CL_PROGRAM_BINARIES, sizeof bytes, &bytes, nullptr), 0);
-    std::ofstream(folder.path() / "own.clbin", std::ios::binary) << binary;
-    device.program_kind = ProgramKind::binary;
-    result.map<int>()[0] = 0;
-    ko_qv_opencl_kernel(device, "own", "count").run({1, 1}, result);
-    EXPECT_EQ(result.map<int>()[0], 5);
 }
 }
