@@ -75,7 +75,11 @@ static Image<int16_t> expanded(Plane<const uint8_t> level, ZelSize size, int tap
             spread->row(2 * y)[2 * x + 1] = 0;
         }
     });
-    smooth<int16_t>(spread, taps, taps == 3 ? 2 : 8, result);
+    // Levels have the even samples of the one above, but with 3 taps the odd ones of odd sides.
+    const auto skipped = [&](int side) { return taps == 3 && side % 2 == 0; };
+    const int left = skipped(size.width), above = skipped(size.height);
+    smooth<int16_t>(spread->part({left, above, spread->width - left, spread->height - above}), taps,
+                    taps == 3 ? 2 : 8, result);
     return result;
 }
 

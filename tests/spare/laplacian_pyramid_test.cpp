@@ -30,6 +30,20 @@ TEST(LaplacianPyramid, GivesItsPictureBack) {
         }
 }
 
+// Each level lies exactly over the one that it was made of, whichever of its samples that kept.
+TEST(LaplacianPyramid, EvenSlopesHaveNoDetail) {
+    for (const ZelSize size : {ZelSize{40, 30}, {41, 31}, {40, 31}})
+        for (const int taps : {3, 5}) {
+            const PyramidShape shape{2, taps};
+            const Image<int16_t> pyramid(packed_size(size, shape));
+            ko_qv_build_laplacian_pyramid(
+                picture_of<uint8_t>(size, [](int x, int y) { return 20 + 2 * x + 4 * y; }), shape, pyramid);
+            for (int y = 4; y < size.height - 4; ++y)
+                for (int x = 4; x < size.width - 4; ++x)
+                    ASSERT_EQ(pyramid->row(y)[x], 0) << size.width << ", " << taps << ": " << x << ", " << y;
+        }
+}
+
 // Weighted sums of whole pyramids judge the fusion, which never holds them.
 TEST(LaplacianPyramid, FusedLumaIsTheSumOfPyramids) {
     for (const ZelSize size : sizes)
