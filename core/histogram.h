@@ -13,8 +13,9 @@ Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane);
 using Distribution = std::array<uint32_t, 256>;
 template <class Counts = Histogram> Counts ko_qv_histogram_cdf(const Counts& histogram, int bits);
 
-// Two exposures of a scene lose different tones to black and white. Puts equally many of the darkest samples
-// of each into one level, and of the brightest: as many as either has below `dark` or above `bright`.
+// Two exposures of a scene lose different tones to black and white. Puts the darkest samples of each into one
+// level, and the brightest: whole levels, until they are at least as many as either has below `dark` or above
+// `bright`.
 void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright);
 
 // The level of `to` that as many samples reach, for each level of `from`

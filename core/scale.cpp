@@ -115,7 +115,7 @@ class GdcScaler {
         }
     }
 
-    // Luma that has no colour of its own doesn't count for the scale.
+    // An odd last column or row of luma is left out of the scale.
     void run(Plane<const uint8_t> src, Plane<uint8_t> dst, bool is_luma) const {
         const auto scale = [&](int from, int to) {
             return int64_t{unit_} * ((is_luma ? from / 2 * 2 : from) - 1) / to;

@@ -18,7 +18,7 @@ TEST(Histogram, DistributionsEndAtTheTop) {
     EXPECT_EQ(ko_qv_histogram_cdf({}, 28)[255], 0);   // of an empty picture
 }
 
-TEST(Histogram, TailsLoseEquallyManySamples) {
+TEST(Histogram, TailsLoseWholeLevels) {
     Histogram a{}, b{};
     a[0] = 4, a[3] = 4, a[100] = 10, a[250] = 1, a[254] = 2;
     b[5] = 10, b[90] = 9, b[255] = 1;
