@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "spare/fit_weights.h"
 #include "tests/engines/registration/moved.h"
 
 namespace {
