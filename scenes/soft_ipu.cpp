@@ -11,10 +11,10 @@
 
 #include "engines/merge/deghost.h"
 #include "engines/registration/pyramid.h"
-#include "engines/registration/warp_ref.h"
 #include "pipelines/still/ipu/parameters.h"
 #include "platform/memory.h"
 #include "platform/parallel.h"
+#include "spare/warp_ref.h"
 #include "zel/core/cpu.h"
 
 namespace {

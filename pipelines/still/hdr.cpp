@@ -102,8 +102,7 @@ static ko_qv_hdr* made_for(int target, ko_qv_context* context, ZelSize size, con
         case KO_QV_TARGET_CPU: return new ko_qv_hdr(hdr_cpu(), tuning, "KO_QV_HDR_CPU");
         case KO_QV_TARGET_IPU: return new ko_qv_hdr(hdr_ipu(context, size), tuning, "KO_QV_HDR_V2", columns);
         case KO_QV_TARGET_GPU: return new ko_qv_hdr(hdr_opencl(context), tuning, "KO_QV_HDR_GPU");
-        case KO_QV_TARGET_REFERENCE:
-            return new ko_qv_hdr(hdr_reference(context), tuning, "KO_QV_HDR_V2", columns);
+        case KO_QV_TARGET_REFERENCE: return new ko_qv_hdr(hdr_reference(), tuning, "KO_QV_HDR_V2", columns);
     }
     throw Error(KO_QV_ERR_ARGUMENT, "Target not supported.");
 }

@@ -3,15 +3,10 @@
 #include "core/convert.h"
 #include "core/timer.h"
 #include "engines/registration/bracket.h"
-#include "engines/registration/warp_ref.h"
+#include "engines/registration/warp_descr.h"
+#include "engines/registration/warp_host.h"
 #include "pipelines/still/dump.h"
 #include "platform/parallel.h"
-
-HdrReference::HdrReference(const ko_qv_context* context, const ko_qv_acceleration_api* warping_unit,
-                           const Bracket& frames, Nv12<uint8_t> picture)
-    : HdrCpu(frames, picture, Arithmetic::whole_numbers),
-      warping_unit_(warping_unit),
-      grids_{{{context, picture.luma.size()}, {context, picture.luma.size()}}} {}
 
 std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& histograms) {
     const ZelSize size = frames_[1].luma.size();
@@ -35,21 +30,21 @@ std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& 
             for (int i = 0; i < 2; ++i) log_packed_pyramids(i, size, pyramids[i][1], pyramids[i][0]);
     }
     const StepTimer step("Warping", 3);
-    const int32_t mode = ko_qv_isp_warp_mode(warping_unit_);
     parallel_for(2, [&](int i) {
         auto& [motion, is_lost] = motions[i];
-        is_lost = is_lost || !ko_qv_warp_calc_coordinates(grids_[i], size, motion, mode);
+        ko_qv_warp_descr grid(nullptr, size);   // tells whether the unit could follow
+        is_lost = is_lost || !ko_qv_warp_calc_coordinates(grid, size, motion, 0);
         aligned_[i] = Nv12Image(size);
         if (is_lost)
             copy(frames_[1], aligned_[i]);
         else
-            ko_qv_warp_ref(frames_[2 * i], motion, grids_[i], warping_unit_, aligned_[i]);
+            ko_qv_warp_host(frames_[2 * i], motion, aligned_[i]);
     });
     return motions;
 }
 
-HdrTarget hdr_reference(const ko_qv_context* context) {
-    return [=](const Bracket& frames, Nv12<uint8_t> picture) {
-        return std::make_unique<HdrReference>(context, nullptr, frames, picture);
+HdrTarget hdr_reference() {
+    return [](const Bracket& frames, Nv12<uint8_t> picture) {
+        return std::make_unique<HdrReference>(frames, picture);
     };
 }

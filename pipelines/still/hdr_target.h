@@ -48,4 +48,4 @@ HdrTarget hdr_opencl(ko_qv_context* context);
 // the target. Pictures have at most ko_qv_warp_descr::most_columns; those of `size` find everything prepared.
 HdrTarget hdr_ipu(const ko_qv_context* context, ZelSize size);
 // As the unit composes, in its whole numbers, but on the processor. The same holds for the columns.
-HdrTarget hdr_reference(const ko_qv_context* context);
+HdrTarget hdr_reference();

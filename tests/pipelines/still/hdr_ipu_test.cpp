@@ -9,6 +9,7 @@
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
 #include "scenes/system_folder.h"
+#include "spare/warp_ref.h"
 #include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
 
@@ -38,9 +39,18 @@ Burst shaken_bracket(int width, int height, double dark = 4) {
                    camera_motion(width, height, -5, -2, -0.1), 0, 1);
 }
 
-// The reference target, which warps as the unit does and deghosts with what the unit's program knows
+// The reference target, but it warps as the unit does, and deghosts with what the unit's program knows.
 struct SameAsUnit : HdrReference {
     using HdrReference::HdrReference;
+    std::array<GlobalMotion, 2> align(const std::array<Histogram, 3>& histograms) override {
+        const std::array<GlobalMotion, 2> motions = HdrReference::align(histograms);
+        const ZelSize size = frames_[1].luma.size();
+        ko_qv_warp_descr grid(nullptr, size);
+        for (int i = 0; i < 2; ++i)
+            if (!motions[i].is_lost && ko_qv_warp_calc_coordinates(grid, size, motions[i].motion, 2))
+                warp_blocks(frames_[2 * i], grid, 2, aligned_[i]);
+        return motions;
+    }
     void deghost(const std::array<DeghostParams, 2>& known) override {
         std::array params{by_tables_alone(known[0]), by_tables_alone(known[1])};
         for (int i = 0; i < 2; ++i) {
@@ -52,8 +62,8 @@ struct SameAsUnit : HdrReference {
 };
 
 TEST_F(HdrIpu, ProgramsGiveThePictureOfTheReferenceTarget) {
-    const HdrTarget same = [&](const Bracket& frames, Nv12<uint8_t> picture) {
-        return std::make_unique<SameAsUnit>(context, unit.functions(), frames, picture);
+    const HdrTarget same = [](const Bracket& frames, Nv12<uint8_t> picture) {
+        return std::make_unique<SameAsUnit>(frames, picture);
     };
     const struct {
         int width, height;
@@ -133,7 +143,7 @@ TEST_F(HdrIpu, PyramidsAreDumpedLikeThoseOfTheReferenceTarget) {
         }
         return pictures;
     };
-    const std::string expected = pyramids(hdr_reference(context));
+    const std::string expected = pyramids(hdr_reference());
     EXPECT_GT(expected.size(), 4u * 320 * 360);
     EXPECT_TRUE(pyramids(target()) == expected);
 }

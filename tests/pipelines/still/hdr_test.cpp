@@ -39,7 +39,7 @@ struct Hdr : testing::Test {
 
 struct EveryHdr : Hdr, testing::WithParamInterface<int> {
     EveryHdr() {
-        if (GetParam() == KO_QV_TARGET_REFERENCE) target = hdr_reference(context);
+        if (GetParam() == KO_QV_TARGET_REFERENCE) target = hdr_reference();
         if (GetParam() == KO_QV_TARGET_IPU) target = hdr_ipu(context, {width, height});
         if (GetParam() == KO_QV_TARGET_GPU) target = hdr_opencl(context);
     }

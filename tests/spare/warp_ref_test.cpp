@@ -1,4 +1,4 @@
-#include "engines/registration/warp_ref.h"
+#include "spare/warp_ref.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
-#include "engines/registration/warp_ref.h"
+#include "spare/warp_ref.h"
 
 #include "core/convert.h"
 #include "core/tiles.h"
-#include "engines/registration/warp_gdc.h"
 #include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
+#include "spare/warp_gdc.h"
 
 Picture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src) {
     const auto [size, margin] = ko_qv_warp_envelope_size(src.size);

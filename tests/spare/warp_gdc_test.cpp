@@ -1,4 +1,4 @@
-#include "engines/registration/warp_gdc.h"
+#include "spare/warp_gdc.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-// The warp of the target that stands in for the image-processing unit.
+// Warps frames as the image-processing unit does: the made-up unit in `scenes` does it by this.
 #pragma once
 #include "core/image.h"
 #include "engines/registration/warp_descr.h"
