@@ -15,19 +15,19 @@ Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane) {
     return histogram;
 }
 
-template <class Counts> Counts ko_qv_histogram_cdf(const Counts& histogram, int bits) {
-    const uint64_t total =
-        std::max(std::accumulate(histogram.begin(), histogram.end(), uint64_t{0}), uint64_t{1});
-    Counts shares = histogram;
+void make_shares(std::span<uint32_t> counts, int bits) {
+    const uint64_t total = std::max(std::accumulate(counts.begin(), counts.end(), uint64_t{0}), uint64_t{1});
     uint64_t count = 0;
-    for (auto& level : shares) {
+    for (uint32_t& level : counts) {
         count += level;
         level = static_cast<uint32_t>(count * ((uint64_t{1} << bits) - 1) / total);
     }
+}
+Distribution ko_qv_histogram_cdf(const Histogram& histogram, int bits) {
+    Distribution shares = histogram;
+    make_shares(shares, bits);
     return shares;
 }
-template Distribution ko_qv_histogram_cdf(const Histogram&, int);
-template std::vector<int> ko_qv_histogram_cdf(const std::vector<int>&, int);
 
 // From `first` on, in steps of 1 or -1, until `count` samples are gathered.
 static void gather(Histogram& histogram, int first, int step, uint32_t count) {
@@ -53,25 +53,20 @@ void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright
     gather(b, 255, -1, brightest);
 }
 
-template <class Shares, class Levels>
-static Levels matched(const Shares& from, const Shares& to, Levels matches) {
-    size_t best = 0;
-    auto match = matches.begin();
-    for (const int64_t share : from) {
-        const auto distance = [&](size_t i) { return std::abs(to[i] - share); };
-        for (size_t i = best; i < to.size(); ++i) {
-            if (distance(i) < distance(best)) best = i;
-            if (to[i] >= share) break;
-        }
-        *match++ = static_cast<typename Levels::value_type>(best);
+int nearest_share(std::span<const uint32_t> shares, uint32_t share, int first) {
+    const auto distance = [&](int level) { return std::abs(int64_t{shares[level]} - share); };
+    int best = first;
+    for (int level = first; level < int(shares.size()); ++level) {
+        if (distance(level) < distance(best)) best = level;
+        if (shares[level] >= share) break;
     }
-    return matches;
+    return best;
 }
 std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to) {
-    return matched(from, to, std::array<uint8_t, 256>());
-}
-std::vector<int> ko_qv_histogram_match(const std::vector<int>& from, const std::vector<int>& to) {
-    return matched(from, to, from);
+    std::array<uint8_t, 256> matches;
+    int match = 0;
+    for (int level = 0; level < 256; ++level) matches[level] = match = nearest_share(to, from[level], match);
+    return matches;
 }
 
 void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst) {

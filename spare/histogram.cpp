@@ -1,9 +1,11 @@
 #include "spare/histogram.h"
 
 #include "core/error.h"
+#include "core/histogram.h"
 #include "zel/image/threshold_stats/operations.h"
 
-std::vector<int> ko_qv_compute_histogram_16u(Plane<const uint16_t> plane, int bins, int lowest, int end) {
+std::vector<uint32_t> ko_qv_compute_histogram_16u(Plane<const uint16_t> plane, int bins, int lowest,
+                                                  int end) {
     const int levels = bins + 1;
     const float lower = static_cast<float>(lowest), upper = static_cast<float>(end);
     int spec_size, buffer_size;
@@ -14,5 +16,17 @@ std::vector<int> ko_qv_compute_histogram_16u(Plane<const uint16_t> plane, int bi
     std::vector<int> histogram(bins);
     check(zelImgHistogram_16u_c1(plane.data, plane.stride, plane.size(), histogram.data(), spec,
                                  buffer.data()));
+    return {histogram.begin(), histogram.end()};
+}
+
+std::vector<uint32_t> ko_qv_histogram_cdf(std::vector<uint32_t> histogram, int bits) {
+    make_shares(histogram, bits);
     return histogram;
+}
+
+std::vector<int> ko_qv_histogram_match(const std::vector<uint32_t>& from, const std::vector<uint32_t>& to) {
+    std::vector<int> matches;
+    for (int match = 0; const uint32_t share : from)
+        matches.push_back(match = nearest_share(to, share, match));
+    return matches;
 }

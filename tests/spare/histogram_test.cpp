@@ -2,14 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "core/histogram.h"
 #include "scenes/picture.h"
 
 namespace {
 TEST(WideHistogram, CountsWhatLiesBetweenItsEnds) {
     const auto plane = picture_of<uint16_t>({5, 3}, [](int x, int y) { return 100 * x + y; });
-    EXPECT_EQ(ko_qv_compute_histogram_16u(plane, 4, 100, 300), (std::vector{3, 0, 3, 0}));
-    const std::vector<int> each = ko_qv_compute_histogram_16u(plane, 1024, 0, 1024);
+    EXPECT_EQ(ko_qv_compute_histogram_16u(plane, 4, 100, 300), (std::vector<uint32_t>{3, 0, 3, 0}));
+    const std::vector<uint32_t> each = ko_qv_compute_histogram_16u(plane, 1024, 0, 1024);
     EXPECT_EQ(each[402], 1);
     EXPECT_EQ(each[403], 0);
 }
@@ -19,7 +18,7 @@ TEST(WideHistogram, MatchesABrighterPicture) {
         const auto plane = picture_of<uint16_t>({50, 8}, [=](int x, int y) { return light * (x + 10 * y); });
         return ko_qv_histogram_cdf(ko_qv_compute_histogram_16u(plane, 1024, 0, 1024), 10);
     };
-    const std::vector<int> once = histogram(1), eightfold = histogram(8);
+    const std::vector<uint32_t> once = histogram(1), eightfold = histogram(8);
     EXPECT_EQ(once[0], 1023 / 400);
     EXPECT_EQ(once[1023], 1023);
     const std::vector<int> match = ko_qv_histogram_match(once, eightfold);
