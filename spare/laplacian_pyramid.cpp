@@ -2,8 +2,8 @@
 
 #include "core/convert.h"
 #include "core/error.h"
+#include "core/roi.h"
 #include "core/scale.h"
-#include "core/tiles.h"
 #include "platform/parallel.h"
 #include "zel/filter/operations.h"
 

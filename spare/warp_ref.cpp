@@ -1,7 +1,7 @@
 #include "spare/warp_ref.h"
 
 #include "core/convert.h"
-#include "core/tiles.h"
+#include "core/roi.h"
 #include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
 #include "spare/warp_gdc.h"

@@ -10,7 +10,7 @@
 #include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
-#include "core/tiles.h"
+#include "core/roi.h"
 #include "core/vector_code.h"
 #include "engines/merge/blend.clh"
 #include "engines/merge/blend.h"
