@@ -3,8 +3,6 @@
 #include <bit>
 #include <cmath>
 
-#include "core/curve.h"
-
 static uint32_t parts(int length, int part) { return (length + part - 1) / part; }
 
 IpuGrid::IpuGrid(const ko_qv_context* context, ZelSize frame)
@@ -104,6 +102,16 @@ void fw_init_set_args_chromaproc(const IpuStage<ChromaParameters>& stage, const 
     stage.tables().codes = gamma.codes;
 }
 
+// At most 8191: 8192 / x, and from x = 128 on 16384 / (x - 128)
+static std::array<uint16_t, 384> reciprocals() {
+    std::array<uint16_t, 384> values;
+    for (int x = 0; x < 384; ++x) {
+        const int dividend = x < 128 ? 8192 : 16384, divisor = x < 128 ? x : x - 128;
+        values[x] = divisor ? std::min((dividend + divisor / 2) / divisor, 8191) : 8191;
+    }
+    return values;
+}
+
 void fw_init_set_args_mfnr(const IpuStage<BlendParameters>& stage, const MfnrSettings& settings) {
     BlendParameters& p = stage.parameters();
     const auto [width, height, stride] = p.picture;
@@ -125,7 +133,7 @@ void fw_init_set_args_mfnr(const IpuStage<BlendParameters>& stage, const MfnrSet
     tables.chroma_noise = noise;
     tables.weights[0] = weights;
     tables.weights[1] = weights;
-    tables.reciprocals = ko_qv_pwl_lut_build_curve().y;
+    tables.reciprocals = reciprocals();
 }
 
 void fw_init_set_args_sce(const IpuStage<EnhancementParameters>& stage, const SceNumbers& numbers) {

@@ -114,7 +114,12 @@ TEST(IpuParameters, DescribeTheBlend) {
         EXPECT_EQ(noise[1], 851);   // 16384 * 4 / 77
         EXPECT_EQ(weights[0], 8191);
         EXPECT_EQ(weights[23], 3117);   // exp(-0.966)
-        EXPECT_EQ(stage.tables().reciprocals.rows[16][0][3], 5461);
+        std::array<int, 384> reciprocals;
+        stage.tables().reciprocals.read(reciprocals);
+        const std::pair<int, int> points[] = {{0, 8191},   {1, 8191},   {2, 4096},   {3, 2731},
+                                              {5, 1638},   {126, 65},   {127, 65},   {128, 8191},
+                                              {130, 8191}, {131, 5461}, {133, 3277}, {383, 64}};
+        for (const auto& [x, y] : points) EXPECT_EQ(reciprocals[x], y) << x;
     }
 }
 
