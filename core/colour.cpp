@@ -14,14 +14,6 @@ Pixel ko_qv_yuv_to_rgb_q12(int y, int u, int v) {
     for (int i = 0; i < 3; ++i) rgb[i] = byte(ko_qv_round_shift(product(matrix + 3 * i, {y, u, v}), 12));
     return rgb;
 }
-Pixel ko_qv_rgb_to_yuv_q12(int r, int g, int b) {
-    constexpr int16_t matrix[] = {1255, 2404, 467, -692, -1356, 2044, 2044, -1712, -333};
-    Pixel yuv;
-    for (int i = 0; i < 3; ++i)
-        yuv[i] = static_cast<int>(ko_qv_round_shift(product(matrix + 3 * i, {r, g, b}), 12));
-    yuv[0] = byte(yuv[0]);
-    return yuv;
-}
 
 Pixel ko_qv_apply_color_matrix(const int16_t (&matrix)[9], int shift, const Pixel& pixel) {
     const bool first_is_one = matrix[0] == 1 << shift && matrix[3] == matrix[0] && matrix[6] == matrix[0];
@@ -54,40 +46,32 @@ static void to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rgb, con
     }
 }
 
-template <class Formula>
-static void to_yuv(const View<const uint8_t>& rgb, const View<uint8_t>& yuv, const Formula& formula) {
-    const auto from = channels_of(rgb);
-    const auto to = channels_of(yuv);
-    const auto pixel = [&](int x, int y) {
-        const auto sample = [&](const Channel<const uint8_t>& c) { return c.row(y)[x * c.step]; };
-        return formula(sample(from[0]), sample(from[1]), sample(from[2]));
-    };
-    for (int y = 0; y < rgb.size.height; ++y)
-        for (int x = 0; x < rgb.size.width; ++x)
-            to[0].row(y)[x * to[0].step] = static_cast<uint8_t>(byte(pixel(x, y)[0]));
-    const int shared = to[1].width < rgb.size.width;   // one colour for 1 pixel or for 2 x 2
-    for (int y = 0; y < to[1].height; ++y)
-        for (int x = 0; x < to[1].width; ++x)
-            for (int i = 1; i < 3; ++i) {
-                int sum = 0;
-                for (int k = 0; k < (shared ? 4 : 1); ++k)
-                    sum += pixel((x << shared) + k % 2, (y << shared) + k / 2)[i] + 128;
-                to[i].row(y)[x * to[i].step] = static_cast<uint8_t>(byte(ko_qv_round_shift(sum, 2 * shared)));
-            }
-}
-
 void yuv_to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rgb) {
     to_rgb(yuv, rgb, ko_qv_yuv_to_rgb_q12);
-}
-void rgb_to_yuv(const View<const uint8_t>& rgb, const View<uint8_t>& yuv) {
-    to_yuv(rgb, yuv, ko_qv_rgb_to_yuv_q12);
-}
-
-void ko_qv_convert_planes(const View<const uint8_t>& rgb, const View<uint8_t>& yuv) {
-    static constexpr int16_t matrix[] = {1225, 2404, 467, -691, -1357, 2048, 2048, -1715, -333};
-    to_yuv(rgb, yuv, [](int r, int g, int b) { return ko_qv_apply_color_matrix(matrix, 12, {r, g, b}); });
 }
 void ko_qv_yuv420_to_rgb(const View<const uint8_t>& yuv, const View<uint8_t>& rgb) {
     static constexpr int16_t matrix[] = {2048, 0, 2871, 2048, -705, -1463, 2048, 3629, 0};
     to_rgb(yuv, rgb, [](int y, int u, int v) { return ko_qv_apply_color_matrix(matrix, 11, {y, u, v}); });
+}
+
+void rgb_to_yuv(const View<const uint8_t>& rgb, const View<uint8_t>& yuv, const int16_t (&matrix)[9]) {
+    const auto from = channels_of(rgb);
+    const auto to = channels_of(yuv);
+    const auto converted = [&](int x, int y, int i) {
+        const auto sample = [&](const Channel<const uint8_t>& c) -> int { return c.row(y)[x * c.step]; };
+        const Pixel pixel{sample(from[0]), sample(from[1]), sample(from[2])};
+        return ko_qv_round_shift(product(matrix + 3 * i, pixel), 12);
+    };
+    for (int y = 0; y < rgb.size.height; ++y)
+        for (int x = 0; x < rgb.size.width; ++x)
+            to[0].row(y)[x * to[0].step] = static_cast<uint8_t>(byte(converted(x, y, 0)));
+    const int shared = to[1].width < rgb.size.width;   // one colour for 1 pixel or for 2 x 2
+    for (int y = 0; y < to[1].height; ++y)
+        for (int x = 0; x < to[1].width; ++x)
+            for (int i = 1; i < 3; ++i) {
+                int64_t sum = 0;
+                for (int k = 0; k < (shared ? 4 : 1); ++k)
+                    sum += converted((x << shared) + k % 2, (y << shared) + k / 2, i) + 128;
+                to[i].row(y)[x * to[i].step] = static_cast<uint8_t>(byte(ko_qv_round_shift(sum, 2 * shared)));
+            }
 }

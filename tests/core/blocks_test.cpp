@@ -7,6 +7,7 @@
 
 #include "core/colour.h"
 #include "scenes/picture.h"
+#include "spare/colour.h"
 #include "tests/support/noise.h"
 #include "tests/support/same_samples.h"
 

@@ -6,11 +6,6 @@
 
 namespace {
 TEST(Colour, PixelsHaveTheirKnownValues) {
-    const std::pair<Pixel, Pixel> to_yuv[] = {{{255, 255, 255}, {255, 0, 0}},
-                                              {{128, 128, 128}, {129, 0, 0}},
-                                              {{0, 0, 0}, {0, 0, 0}},
-                                              {{255, 255, 0}, {228, -128, 21}}};
-    for (const auto& [rgb, yuv] : to_yuv) EXPECT_EQ(ko_qv_rgb_to_yuv_q12(rgb[0], rgb[1], rgb[2]), yuv);
     const std::pair<Pixel, Pixel> to_rgb[] = {
         {{128, 0, 0}, {128, 128, 128}}, {{0, -128, -128}, {0, 135, 0}}, {{255, 0, 127}, {255, 164, 255}}};
     for (const auto& [yuv, rgb] : to_rgb) EXPECT_EQ(ko_qv_yuv_to_rgb_q12(yuv[0], yuv[1], yuv[2]), rgb);
@@ -46,7 +41,6 @@ TEST(Colour, PlanesAreRoundedInTheirOwnWay) {
     constexpr Layout yuv = Layout::yuv420, rgb = Layout::rgb;
     EXPECT_EQ(through(ko_qv_yuv420_to_rgb, yuv, rgb, {0, 0, 0})[1], 136);
     EXPECT_EQ(through(ko_qv_yuv420_to_rgb, yuv, rgb, {1, 0, 0})[1], 137);
-    EXPECT_EQ(through(ko_qv_convert_planes, rgb, yuv, {0, 69, 0})[0], 40);
 }
 
 TEST(Colour, TwoByTwoPixelsShareTheirMean) {
@@ -56,7 +50,7 @@ TEST(Colour, TwoByTwoPixelsShareTheirMean) {
             rgb->planes[0].row(y)[x] = rgb->planes[1].row(y)[x] = 0;
             rgb->planes[2].row(y)[x] = x < 2 ? 20 + 2 * x : 40;   // U 138, 139, 148, 148
         }
-    ko_qv_convert_planes(rgb, yuv);
+    rgb_to_yuv(rgb, yuv);
     EXPECT_EQ(yuv->planes[1].row(0)[0], 138);   // 138.5 goes to the even number
     EXPECT_EQ(yuv->planes[1].row(0)[1], 148);
 }
