@@ -13,6 +13,11 @@
 #include "core/numbers.h"
 #include "platform/system.h"
 
+std::string dump_path(const char* name, ZelSize size, const std::string& end) {
+    return std::string(ko_qv_log_get_dump_dir()) + "/IMG_" + ko_qv_log_get_timestamp() + "_" + name + "_" +
+           std::to_string(size.width) + "x" + std::to_string(size.height) + end;
+}
+
 namespace {
 constexpr char tag[] = "KO_QV_LOGGER";
 
@@ -46,15 +51,13 @@ Picture as_planar_420(const View<const uint8_t>& picture) {
     return planar;
 }
 
-enum class Depth { bits8 = 255, bits16 = 65535 };   // the value of white
-
 // A plane, or three as pixels. Samples of 16 bits lose `shift` bits on the way to 8.
-void write_pnm(const std::string& path, const View<const uint8_t>& picture, int shift, Depth depth) {
+void write_pnm(const std::string& path, const View<const uint8_t>& picture, int shift) {
     const int channels = picture.layout == Layout::grey ? 1 : 3;
     const auto [width, height] = picture.size;
     File file(path);
     file.write((channels == 1 ? "P5\n" : "P6\n") + std::to_string(width) + " " + std::to_string(height) +
-               " " + std::to_string(static_cast<int>(depth)) + "\n");
+               " 255\n");
     std::vector<uint8_t> row;
     for (int y = 0; y < height; ++y) {
         row.clear();
@@ -62,11 +65,7 @@ void write_pnm(const std::string& path, const View<const uint8_t>& picture, int 
             for (int i = 0; i < channels; ++i) {
                 const uint8_t* const at = picture.planes[i].row(y) + x * picture.sample_size;
                 const int sample = picture.sample_size == 1 ? at[0] : at[0] | at[1] << 8;
-                if (depth == Depth::bits16)
-                    row.insert(row.end(), {static_cast<uint8_t>(sample >> 8), static_cast<uint8_t>(sample)});
-                else
-                    row.push_back(
-                        static_cast<uint8_t>(std::min<int64_t>(ko_qv_round_shift(sample, shift), 255)));
+                row.push_back(static_cast<uint8_t>(std::min<int64_t>(ko_qv_round_shift(sample, shift), 255)));
             }
         file.write(row.data(), row.size());
     }
@@ -75,12 +74,7 @@ void write_pnm(const std::string& path, const View<const uint8_t>& picture, int 
 
 bool is_on() { return ko_qv_log_get_dump_mask() && ko_qv_log_get_dump_dir(); }
 
-std::string path_of(const char* name, ZelSize size, const std::string& end) {
-    return std::string(ko_qv_log_get_dump_dir()) + "/IMG_" + ko_qv_log_get_timestamp() + "_" + name + "_" +
-           std::to_string(size.width) + "x" + std::to_string(size.height) + end;
-}
-
-void log_pnm(const char* name, View<const uint8_t> picture, int shift, Depth depth, const char* extension) {
+void log_pnm(const char* name, View<const uint8_t> picture, int shift, const char* extension) {
     if (!is_on()) return;
     guarded(tag, [&] {
         const Layout layout = picture.layout;
@@ -94,7 +88,7 @@ void log_pnm(const char* name, View<const uint8_t> picture, int shift, Depth dep
             ko_qv_yuv420_to_rgb(picture, *rgb);
             picture = *rgb;
         }
-        write_pnm(path_of(name, picture.size, extension), picture, shift, depth);
+        write_pnm(dump_path(name, picture.size, extension), picture, shift);
     });
 }
 }
@@ -108,25 +102,23 @@ void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>
             require(picture.sample_size == 1 && picture.layout <= Layout::yuv420, "Unsupported frame format");
             char number[16] = "";
             if (pictures.size() > 1) snprintf(number, sizeof number, "_%02d", static_cast<int>(i + 1));
-            File file(path_of(name, picture.size, (grey ? "_P400" : "_P420") + std::string(number) + ".yuv"));
+            File file(
+                dump_path(name, picture.size, (grey ? "_P400" : "_P420") + std::string(number) + ".yuv"));
             write_planes(file, grey ? picture : as_planar_420(picture));
             file.close();
         });
 }
 
 void ko_qv_log_pgm_frame(const char* name, Plane<const uint8_t> plane) {
-    log_pnm(name, {Layout::grey, 1, plane.size(), {plane}}, 0, Depth::bits8, ".pgm");
+    log_pnm(name, {Layout::grey, 1, plane.size(), {plane}}, 0, ".pgm");
 }
 void ko_qv_log_pgm_frame(const char* name, Plane<const uint16_t> plane, int shift) {
     const Plane<const uint8_t> bytes{reinterpret_cast<const uint8_t*>(plane.data), 2 * plane.width,
                                      plane.height, plane.stride};
-    log_pnm(name, {Layout::grey, 2, plane.size(), {bytes}}, shift, Depth::bits8, ".pgm");
+    log_pnm(name, {Layout::grey, 2, plane.size(), {bytes}}, shift, ".pgm");
 }
 void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift) {
-    log_pnm(name, picture, shift, Depth::bits8, ".ppm");
-}
-void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture) {
-    log_pnm(name, picture, 0, Depth::bits16, ".ppm");
+    log_pnm(name, picture, shift, ".ppm");
 }
 
 void ko_qv_log_bytes(const char* name, const void* bytes, size_t count) {
@@ -138,15 +130,6 @@ void ko_qv_log_bytes(const char* name, const void* bytes, size_t count) {
         file.write(bytes, count);
         file.close();
     });
-}
-
-int ko_write_to_file(const View<const uint8_t>& picture, const std::string& path) {
-    const auto write = [&] {
-        File file(path);
-        write_planes(file, picture);
-        file.close();
-    };
-    return guarded("KO_QV_FRAME", write) ? -1 : 0;
 }
 
 int ko_qv_write_to_file_with_ftrn(const View<const uint8_t>& picture, const std::string& path,

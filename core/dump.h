@@ -1,5 +1,6 @@
-// Pictures for debugging, in the folder and with the time that the log gives them. Nothing is written unless
-// the configuration has a `dump` mask. Failures are logged, and never the caller's.
+// Pictures for debugging, in the folder and with the time that the log gives them. The functions that log
+// write nothing unless the configuration has a `dump` mask. Their failures are logged, and never the
+// caller's.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -21,16 +22,14 @@ void ko_qv_log_pgm_frame(const char* name, Plane<const uint16_t> plane, int shif
 
 // Pictures with colour as .ppm, luma alone as .pgm under that name
 void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift = 0);
-void ko_qv_log_ppm16_frame(const char* name, const View<const uint8_t>& picture);   // all 16 bits
 
 // <milliseconds>_<name>: bytes as they lie in memory. Each file has a time of its own.
 void ko_qv_log_bytes(const char* name, const void* bytes, size_t count);
 
-// The writers return 0, or -1 on failure.
+// <folder>/IMG_<time>_<name>_<width>x<height><end>
+std::string dump_path(const char* name, ZelSize size, const std::string& end);
 
-// Rows of the planes, one after the other, without what lies between them
-int ko_write_to_file(const View<const uint8_t>& picture, const std::string& path);
-
-// As planar 4:2:0, followed by "FTRNV2" and the words. No file for other layouts than NV12 and planar 4:2:0.
+// Writes whatever the mask is: planar 4:2:0, followed by "FTRNV2" and the words. 0, or -1 on failure; no file
+// for other layouts than NV12 and planar 4:2:0.
 int ko_qv_write_to_file_with_ftrn(const View<const uint8_t>& picture, const std::string& path,
                                   const std::array<uint32_t, 7>& words);

@@ -88,7 +88,6 @@ void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpol
     });
 }
 
-namespace {
 ZelInterpolation operation_for(int32_t interpolation) {
     constexpr ZelInterpolation known[] = {zelInterNearest, {}, zelInterLinear, zelInterCubicBC, zelInterSuper,
                                           zelInterLanczos};
@@ -98,6 +97,7 @@ ZelInterpolation operation_for(int32_t interpolation) {
     return known[interpolation];
 }
 
+namespace {
 // Positions and weights count in 1 / unit, cubic weights in 1 / (4 * unit).
 class GdcScaler {
   public:
@@ -155,15 +155,6 @@ class GdcScaler {
     const int32_t interpolation_;
     std::vector<std::array<int, 4>> weights_;   // of four samples from left to right
 };
-}
-
-int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation) {
-    const auto scale_checked = [&] {
-        require(src && dst && src->format == dst->format, "Invalid input args!");
-        require(src->format <= ko_frame_format_y8, "Unsupported frame format.");
-        scale(view_of(*src), view_of(*dst), operation_for(interpolation));
-    };
-    return guarded(tag, scale_checked) ? 1 : 0;
 }
 
 int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation,

@@ -10,7 +10,7 @@ void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpo
 // Both pictures have the same layout, samples of one byte and no alpha.
 void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation);
 
+ZelInterpolation operation_for(int32_t interpolation);   // as hosts number them; refuses those without one
+
 // The host's records are checked first. 0, or 1 on failure.
 int32_t ko_qv_scale_frame(const ko_qv_frame* src, ko_qv_frame* dst, int32_t interpolation, int32_t gdc_model);
-// No pipeline calls it. The frames aren't packed.
-int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);

@@ -10,6 +10,7 @@
 #include "core/log.h"
 #include "core/memory.h"
 #include "core/numbers.h"
+#include "core/scale.h"
 
 static constexpr char tag[] = "KO_QV_FRAME";
 
@@ -183,6 +184,15 @@ ko_qv_host_buffer* ko_qv_convert_host_buffer(const ko_qv_host_buffer* src, int32
     if (made && !ko_qv_convert_host_buffer_no_alloc(src, made)) return made;
     ko_qv_free_host_buffer(made);
     return nullptr;
+}
+
+int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation) {
+    const auto scale_checked = [&] {
+        require(src && dst && src->format == dst->format, "Invalid input args!");
+        require(src->format <= ko_frame_format_y8, "Unsupported frame format.");
+        scale(view_of(*src), view_of(*dst), operation_for(interpolation));
+    };
+    return guarded("KO_QV_WARP_ENGINE_REF", scale_checked) ? 1 : 0;
 }
 
 int32_t ko_qv_crop_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst) {

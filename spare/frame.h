@@ -4,8 +4,8 @@
 
 #include "core/frame.h"
 
-// The same in memory that the image-processing unit can reach: NV12, planar 4:2:0 (with room for 2 * height
-// rows) or luma alone.
+// A frame in memory that the image-processing unit can reach: NV12, planar 4:2:0 (with room for 2 * height
+// rows) or luma alone
 ko_frame* ko_alloc_frame_ext(const ko_qv_context* context, int32_t width, int32_t height, int32_t format);
 void ko_free_frame_ext(const ko_qv_context* context, ko_frame* frame);
 
@@ -17,7 +17,8 @@ std::optional<ko_frame> ko_frame_init_header(const ko_frame& base, int32_t width
 std::optional<ko_frame> ko_frame_alloc_container(int32_t width, int32_t height, int32_t stride, void* data,
                                                  int32_t size, int32_t format);
 
-// What the OpenCL engines keep their pictures in. All planes lie in one block, as those of a ko_frame do.
+// Pictures of more kinds than a ko_frame's, which mem_object.h shows to OpenCL devices. All planes lie in one
+// block.
 enum ko_qv_host_buffer_format : int32_t {
     ko_qv_host_buffer_format_nv12,
     ko_qv_host_buffer_format_yuv420,
@@ -58,6 +59,9 @@ int32_t ko_qv_convert_host_buffer_no_alloc(const ko_qv_host_buffer* src, ko_qv_h
 // A new picture in that format, or null
 ko_frame* ko_clone_frame(const ko_frame* src, int32_t format);
 ko_qv_host_buffer* ko_qv_convert_host_buffer(const ko_qv_host_buffer* src, int32_t format);
+
+// 0, or 1 on failure. The frames aren't packed.
+int32_t ko_qv_scale_ko_frame(const ko_frame* src, ko_frame* dst, int32_t interpolation);
 
 // Fills dst with the middle of src. 0, or 1 with nothing written.
 int32_t ko_qv_crop_qv_frame(const ko_qv_frame* src, ko_qv_frame* dst);

@@ -101,19 +101,13 @@ TEST_F(Dump, ImagesHaveTheHeaderOfTheirKind) {
         deep->planes[i].data[0] = samples[i] & 255, deep->planes[i].data[1] = samples[i] >> 8;
     ko_qv_log_ppm_frame("deep", deep, 2);
     EXPECT_EQ(image("deep_1x1.ppm"), "P6\n1 1 255\n\xFF\xFE\xFF");
-    ko_qv_log_ppm16_frame("deep", deep);
-    EXPECT_EQ(image("deep_1x1.ppm"), "P6\n1 1 65535\n\x03\xFE\x03\xFA\x12\x34");
 }
 
 TEST_F(Dump, WritersTellOfTheirFailures) {
-    const std::string path = folder.path() / "frame", nowhere = "/nowhere/at/all";
-    EXPECT_EQ(ko_write_to_file(counting(Layout::yuv422, {2, 2}), path), 0);
-    EXPECT_EQ(folder.read("frame"), "ABCDEFGH");
-    EXPECT_EQ(ko_write_to_file(counting(Layout::grey, {2, 2}), nowhere), -1);
-    EXPECT_EQ(ko_write_to_file(counting(Layout::grey, {2, 2}), "/dev/full"), -1);
-    std::filesystem::remove(path);
-
+    const std::string path = folder.path() / "frame";
     const std::array<uint32_t, 7> words = {0x31323334, 0, 0, 0, 0, 0, 0x35363738};
+    for (const char* const impossible : {"/nowhere/at/all", "/dev/full"})
+        EXPECT_EQ(ko_qv_write_to_file_with_ftrn(counting(Layout::nv12, {2, 2}), impossible, words), -1);
     EXPECT_EQ(ko_qv_write_to_file_with_ftrn(counting(Layout::nv12, {2, 2}), path, words), 0);
     EXPECT_EQ(folder.read("frame"), "ABCDEFFTRNV24321" + std::string(20, '\0') + "8765");
     std::filesystem::remove(path);

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "core/convert.h"
+#include "spare/frame.h"
 
 namespace {
 constexpr ZelSize small{16, 14}, large{25, 22};
