@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "core/blocks.h"
@@ -9,6 +10,18 @@
 #include "core/numbers.h"
 #include "engines/merge/chroma_blend.clh"
 #include "engines/merge/deghost_settings.h"
+#include "spare/dump.h"
+#include "zel/image/copy_convert/operations.h"
+
+std::array<uint8_t, 256> weights_by_points(const ChromaBlendStage& stage) {
+    const auto& [low_thr, high_thr, low_weight, high_weight] = stage;
+    const int32_t codes[] = {0, low_thr, high_thr, 256},
+                  points[] = {low_weight, low_weight, high_weight, high_weight};
+    std::array<uint8_t, 256> weights;
+    std::iota(weights.begin(), weights.end(), uint8_t{0});
+    check(zelImgLutLinear_8u_c1(weights.data(), 256, weights.data(), 256, {256, 1}, points, codes, 4));
+    return weights;
+}
 
 // How much more light an exposure got than the one before, in 256ths: 1 to 7 times
 static int exposure_ratio(Nv12<const uint8_t> before, Nv12<const uint8_t> exposure,
@@ -33,10 +46,13 @@ void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposure
                                    Arithmetic arithmetic, const std::array<Plane<uint16_t>, 3>& map) {
     require(exposures.size() >= 1 && exposures.size() <= 3, "Unsupported number of frames!!!");
     int ratios[3];
-    for (size_t k = 1; k < exposures.size(); ++k)
+    ByteTable tables[2];
+    for (size_t k = 1; k < exposures.size(); ++k) {
+        const ChromaBlendStage& stage = settings.stages[k - 1];
         ratios[k] = exposure_ratio(exposures[k - 1], exposures[k], gamma);
-    const ByteTable tables[] = {settings.stages[0].weights(arithmetic),
-                                settings.stages[1].weights(arithmetic)};
+        tables[k - 1] =
+            arithmetic == Arithmetic::whole_numbers ? stage.weights(arithmetic) : weights_by_points(stage);
+    }
     for_samples(size_in_blocks(exposures[0]), [&](int first, int row) {
         uint16_t light[3][4][samples_at_once], next[3][4][samples_at_once];
         for (size_t k = 0; k < exposures.size(); ++k) {
@@ -62,4 +78,5 @@ void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposure
                     to[x] = light[c][pixel][i];
             }
     });
+    ko_qv_log_ppm16_frame("irradiance_map_16bit_final", {map[0], map[1], map[2]});
 }

@@ -14,6 +14,31 @@ struct Light {
     const Image<uint16_t> channels[3];
 };
 
+TEST(ChromaMask, LinesEndAtTheUpperThreshold) {
+    const std::array<uint8_t, 256> weights = weights_by_points({80, 120, 255, 55});
+    const std::pair<int, int> points[] = {{0, 255}, {80, 255}, {90, 205}, {112, 95}, {120, 55}, {255, 55}};
+    for (const auto& [code, weight] : points) EXPECT_EQ(weights[code], weight) << code;
+}
+
+TEST(Irradiance, BrightExposuresCountByPointsOrByTheUnitsRamp) {
+    constexpr ZelSize size{64, 48};
+    const GammaCurves gamma(srgb_table());
+    const auto grey = [&](uint8_t code) {
+        Nv12Image picture = flat(size, 128);
+        for (int y = 0; y < size.height; ++y) std::fill_n(picture.luma->row(y), size.width, code);
+        return picture;
+    };
+    const Nv12Image black = grey(0), bright = grey(190);
+    const Nv12<const uint8_t> frames[] = {black, bright};
+    ChromaBlendSettings settings;
+    settings.stages[0] = {1, 255, 255, 0};   // of 190: 65 on the line, 0 beyond the ramp, which ends at 129
+    const Light light(size);
+    ko_qv_irradiance_map_creation(frames, settings, gamma, Arithmetic::single_precision, light);
+    EXPECT_EQ(light.channels[1]->row(5)[7], std::lround(gamma.linear[190] * 65 / 256.0));
+    ko_qv_irradiance_map_creation(frames, settings, gamma, Arithmetic::whole_numbers, light);
+    EXPECT_EQ(light.channels[1]->row(5)[7], 0);
+}
+
 TEST(Irradiance, ExposuresAreBroughtToOneScale) {
     constexpr ZelSize size{301, 200};
     const GammaCurves gamma(srgb_table());
