@@ -16,11 +16,11 @@ struct Kernel {
     float reciprocal() const { return 1 / static_cast<float>(divisor); }
 };
 
-void run(const Planes<uint8_t>& p, const ZelTapPair* pairs, int64_t count, float factor) {
-    zelFilterWeightedSum_8u(p.src, p.src_step, p.dst, p.dst_step, p.size, pairs, count, factor);
+void run(const Planes<uint8_t>& p, const ZelTapPairs& window) {
+    zelFilterWeightedSum_8u(p.src, p.src_step, p.dst, p.dst_step, p.size, window);
 }
-void run(const Planes<int16_t>& p, const ZelTapPair* pairs, int64_t count, float factor) {
-    zelFilterWeightedSum_16s(p.src, p.src_step, p.dst, p.dst_step, p.size, pairs, count, factor);
+void run(const Planes<int16_t>& p, const ZelTapPairs& window) {
+    zelFilterWeightedSum_16s(p.src, p.src_step, p.dst, p.dst_step, p.size, window);
 }
 
 // Filters with the vectors of the processor where single precision holds every sum, which is where the order
@@ -47,7 +47,7 @@ ZelStatus convolve(const Planes<Sample>& planes, const Kernel& kernel, const Oth
         else
             pair = {pair.first, offset, pair.taps | static_cast<int32_t>(uint32_t(value) << 16)};
     }
-    run(planes, pairs.get(), (count + 1) / 2, kernel.reciprocal());
+    run(planes, {pairs.get(), (count + 1) / 2, kernel.reciprocal()});
     return zelStsNoErr;
 }
 

@@ -54,11 +54,13 @@ template <class Sample> static void weighted_sums(const Sample* src, Sample* dst
 }
 
 void zelFilterWeightedSum_8u(const uint8_t* src, int64_t src_step, uint8_t* dst, int64_t dst_step,
-                             ZelSize roi, const ZelTapPair* pairs, int64_t count, float factor) {
-    for_each_row(weighted_sums<u8>, {src, src_step}, {dst, dst_step}, roi, pairs, count, factor);
+                             ZelSize roi, ZelTapPairs window) {
+    for_each_row(weighted_sums<u8>, {src, src_step}, {dst, dst_step}, roi, window.pairs, window.count,
+                 window.factor);
 }
 void zelFilterWeightedSum_16s(const int16_t* src, int64_t src_step, int16_t* dst, int64_t dst_step,
-                              ZelSize roi, const ZelTapPair* pairs, int64_t count, float factor) {
-    for_each_row(weighted_sums<s16>, {src, src_step}, {dst, dst_step}, roi, pairs, count, factor);
+                              ZelSize roi, ZelTapPairs window) {
+    for_each_row(weighted_sums<s16>, {src, src_step}, {dst, dst_step}, roi, window.pairs, window.count,
+                 window.factor);
 }
 }

@@ -9,9 +9,13 @@ struct ZelTapPair {
     int32_t taps;
 };
 
-// Sums of all pairs times `factor`. Every sum must be a number that single precision holds.
+// A window's sums are multiplied by `factor`. Every sum must be a number that single precision holds.
+struct ZelTapPairs {
+    const ZelTapPair* pairs;
+    int64_t count;
+    float factor;
+};
 template <class Sample> using WeightedSum = void(const Sample* src, int64_t src_step, Sample* dst,
-                                                 int64_t dst_step, ZelSize roi, const ZelTapPair* pairs,
-                                                 int64_t count, float factor);
+                                                 int64_t dst_step, ZelSize roi, ZelTapPairs window);
 ZEL_OPERATION(zelFilterWeightedSum_8u, WeightedSum<uint8_t>);
 ZEL_OPERATION(zelFilterWeightedSum_16s, WeightedSum<int16_t>);

@@ -71,13 +71,12 @@ template <class T> void copy_pixels(ZelPixel pixel, Samples<const T> src, int sr
                 std::copy_n(src.row(y) + x * src_distance, pixel.written, dst.row(y) + x * pixel.channels);
 }
 
-// The border has one colour: `top` rows above, `left` columns beside the source, and the rest of dst_size.
-template <class T> void copy_const_border(ZelPixel pixel, Samples<const T> src, ZelSize src_size,
-                                          Samples<T> dst, ZelSize dst_size, int top, int left,
-                                          const T* value) {
-    copy_pixels(pixel, {value, 0}, 0, dst, dst_size);
-    const Samples<T> inside{dst.row(top) + int64_t{left} * pixel.channels, dst.step};
-    copy_pixels(pixel, src, pixel.channels, inside, src_size);
+// The source becomes the part `inside`, and all around it gets one colour.
+template <class T> void copy_const_border(ZelPixel pixel, Samples<const T> src, Samples<T> dst,
+                                          ZelSize dst_size, ZelRect inside, const T* colour) {
+    copy_pixels(pixel, {colour, 0}, 0, dst, dst_size);
+    const Samples<T> part{dst.row(inside.y) + int64_t{inside.x} * pixel.channels, dst.step};
+    copy_pixels(pixel, src, pixel.channels, part, {inside.width, inside.height});
 }
 
 // One channel of pixels with `src_channels` into one of pixels with `dst_channels`
@@ -114,6 +113,8 @@ template <class T> void twist_pixels(const Samples<const T> (&src)[3], const Sam
 struct Layer {
     const uint8_t *samples, *alphas;
     int alpha_distance;
+
+    uint8_t alpha(int64_t x) const { return alphas[x * alpha_distance]; }
 };
 
 inline int times_alpha(int x, int alpha) { return x * alpha / 255; }   // rounded down
@@ -129,20 +130,22 @@ inline uint8_t composite_alpha(ZelAlphaType type, uint8_t alpha_a, uint8_t alpha
     return composite(ZelAlphaType(kind + zelAlphaOverPremul), alpha_a, alpha_a, alpha_b, alpha_b);
 }
 
-// The channels that aren't written hold the alpha: with `alphas`, it becomes that of the result.
-inline void composite_row(ZelAlphaType type, ZelPixel pixel, Layer a, Layer b, uint8_t* dst, int64_t count,
-                          bool alphas) {
-    for (int64_t x = 0; x < count; ++x) {
-        const uint8_t alpha_a = a.alphas[x * a.alpha_distance], alpha_b = b.alphas[x * b.alpha_distance];
-        const int64_t first = x * pixel.channels;
-        for (int64_t i = first; i < first + pixel.written; ++i)
-            dst[i] = composite(type, a.samples[i], alpha_a, b.samples[i], alpha_b);
-        if (alphas) dst[first + pixel.written] = composite_alpha(type, alpha_a, alpha_b);
-    }
+// Writes the colours, then
+inline void composite_row(ZelAlphaType type, ZelPixel pixel, Layer a, Layer b, uint8_t* dst, int64_t count) {
+    for (int64_t x = 0; x < count; ++x)
+        for (int64_t i = x * pixel.channels; i < x * pixel.channels + pixel.written; ++i)
+            dst[i] = composite(type, a.samples[i], a.alpha(x), b.samples[i], b.alpha(x));
 }
+// where the channels that aren't written hold the alpha, that of the result.
+inline void composite_alphas(ZelAlphaType type, ZelPixel pixel, Layer a, Layer b, uint8_t* dst,
+                             int64_t count) {
+    for (int64_t x = 0; x < count; ++x)
+        dst[x * pixel.channels + pixel.written] = composite_alpha(type, a.alpha(x), b.alpha(x));
+}
+// With `alphas`, pixels get theirs, too.
 inline void premultiply_row(ZelPixel pixel, Layer src, uint8_t* dst, int64_t count, bool alphas) {
     for (int64_t x = 0; x < count; ++x) {
-        const uint8_t alpha = src.alphas[x * src.alpha_distance];
+        const uint8_t alpha = src.alpha(x);
         const int64_t first = x * pixel.channels;
         for (int64_t i = first; i < first + pixel.written; ++i)
             dst[i] = static_cast<uint8_t>(times_alpha(src.samples[i], alpha));

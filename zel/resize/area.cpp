@@ -123,25 +123,21 @@ static void by_periods(const f32* sums, int phase, f32 factor, Sample* out, int 
 
 template <int src, int dst> struct Ratio {};
 
-// Whether the ratio is one of those given
-template <class Sample, int... src, int... dst>
-static bool average_by(const f32* sums, const ZelResizePeriod& period, int phase, f32 factor, Sample* out,
-                       int count, Ratio<src, dst>...) {
-    return ((period.src == src && period.dst == dst &&
-             (by_periods<src, dst>(sums, phase, factor, out, count), true)) ||
-            ...);
-}
-
 template <class Sample> static void average(const f32* sums, const ZelResizePeriod& period, int phase,
-                                            f32 factor, Sample* dst, int count) {
+                                            f32 factor, Sample* to, int count) {
+    // Whether the ratio is one of these
+    const auto done_by = [&]<int... src, int... dst>(Ratio<src, dst>...) {
+        return ((period.src == src && period.dst == dst &&
+                 (by_periods<src, dst>(sums, phase, factor, to, count), true)) ||
+                ...);
+    };
     if constexpr (level >= zelCpuLevelSsse3)
         if (period.rows_too &&
-            average_by(sums, period, phase, factor, dst, count, Ratio<1, 1>(), Ratio<2, 1>(), Ratio<3, 1>(),
-                       Ratio<4, 1>(), Ratio<8, 1>(), Ratio<3, 2>(), Ratio<5, 2>(), Ratio<7, 2>(),
-                       Ratio<4, 3>(), Ratio<5, 3>(), Ratio<7, 3>(), Ratio<8, 3>(), Ratio<5, 4>(),
-                       Ratio<9, 4>(), Ratio<6, 5>(), Ratio<10, 7>(), Ratio<9, 8>()))
+            done_by(Ratio<1, 1>(), Ratio<2, 1>(), Ratio<3, 1>(), Ratio<4, 1>(), Ratio<8, 1>(), Ratio<3, 2>(),
+                    Ratio<5, 2>(), Ratio<7, 2>(), Ratio<4, 3>(), Ratio<5, 3>(), Ratio<7, 3>(), Ratio<8, 3>(),
+                    Ratio<5, 4>(), Ratio<9, 4>(), Ratio<6, 5>(), Ratio<10, 7>(), Ratio<9, 8>()))
             return;
-    any_ratio(sums, period, phase, factor, dst, count);
+    any_ratio(sums, period, phase, factor, to, count);
 }
 
 void zelResizeAddRow_8u(const uint8_t* src, float weight, bool anew, float* sums, int count) {

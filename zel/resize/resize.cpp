@@ -128,8 +128,8 @@ template <class Sample> void weighted(const Tile<Sample>& tile) {
                 around[k] = tile.src_row(
                     tile.rows.nearest(int64_t{spec.index(spec.y)[tile.y + y]} - (taps / 2 - 1) + k));
             by_type<Sample>(zelResizeTapsAtEdge_8u, zelResizeTapsAtEdge_16u)(
-                around, weights_of_row(y).data(), columns.from(begin), tile.columns.first, tile.columns.last,
-                tile.dst_row(y) + begin, end - begin);
+                around, weights_of_row(y).data(), columns.from(begin),
+                {tile.columns.first, tile.columns.last}, tile.dst_row(y) + begin, end - begin);
         });
 }
 }

@@ -85,14 +85,15 @@ static void down(const f32* const* rows, const f32* row_weights, Sample* dst, in
 }
 
 template <int taps, class Sample> static void at_edge(const Sample* const* rows, const f32* weights,
-                                                      ZelResizeColumns columns, s64 first, s64 last,
+                                                      ZelResizeColumns columns, ZelResizeEnds ends,
                                                       Sample* dst, int count) {
     const ToSample<Sample, Number> to_sample;
     for (int i = 0; i < count; ++i) {
         Number filtered[taps];
         for (int row = 0; row < taps; ++row)
             filtered[row] = sum_across_edge<taps>([&](int k) {
-                const s64 column = smaller(larger(s64{columns.index[i]} + k - (taps / 2 - 1), first), last);
+                const s64 column =
+                    smaller(larger(s64{columns.index[i]} + k - (taps / 2 - 1), ends.first), ends.last);
                 return Term{static_cast<Number>(rows[row][column]),
                             columns.weights[k * columns.distance + i]};
             });
@@ -114,11 +115,11 @@ void zelResizeTapsDown_16u(const float* const* rows, const float* weights, int t
     (taps == 4 ? down<4, u16> : down<6, u16>)(rows, weights, dst, count);
 }
 void zelResizeTapsAtEdge_8u(const uint8_t* const* rows, const float* weights, ZelResizeColumns columns,
-                            int64_t first, int64_t last, uint8_t* dst, int count) {
-    (columns.taps == 4 ? at_edge<4, u8> : at_edge<6, u8>)(rows, weights, columns, first, last, dst, count);
+                            ZelResizeEnds ends, uint8_t* dst, int count) {
+    (columns.taps == 4 ? at_edge<4, u8> : at_edge<6, u8>)(rows, weights, columns, ends, dst, count);
 }
 void zelResizeTapsAtEdge_16u(const uint16_t* const* rows, const float* weights, ZelResizeColumns columns,
-                             int64_t first, int64_t last, uint16_t* dst, int count) {
-    (columns.taps == 4 ? at_edge<4, u16> : at_edge<6, u16>)(rows, weights, columns, first, last, dst, count);
+                             ZelResizeEnds ends, uint16_t* dst, int count) {
+    (columns.taps == 4 ? at_edge<4, u16> : at_edge<6, u16>)(rows, weights, columns, ends, dst, count);
 }
 }

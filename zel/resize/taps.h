@@ -16,9 +16,12 @@ template <class Sample>
 using ResizeTapsAcross = void(const Sample* src, ZelResizeColumns columns, float* out, int count);
 template <class Sample>
 using ResizeTapsDown = void(const float* const* rows, const float* weights, int taps, Sample* dst, int count);
-// Both at once, for pixels whose neighbours may lie beyond the first and the last column
+// Both at once, for pixels whose neighbours may lie beyond the first and the last column of the source
+struct ZelResizeEnds {
+    int64_t first, last;
+};
 template <class Sample> using ResizeTapsAtEdge = void(const Sample* const* rows, const float* weights,
-                                                      ZelResizeColumns columns, int64_t first, int64_t last,
+                                                      ZelResizeColumns columns, ZelResizeEnds ends,
                                                       Sample* dst, int count);
 
 ZEL_OPERATION(zelResizeTapsAcross_8u, ResizeTapsAcross<uint8_t>);

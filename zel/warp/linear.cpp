@@ -38,13 +38,14 @@ template <class Part> Part part(Number way) {
         return static_cast<Part>(-2 * nearest_even(way * 16384));
 }
 
-template <bool affine, class Part> ALSO_FOR_AVX512 static void locate(const f64* c, int x0, int y,
-                                                                      f64 last_column, f64 last_row,
-                                                                      Positions<Part>& at, int count) {
+template <bool affine, class Part> ALSO_FOR_AVX512 static void locate(const ZelWarpSource& src, const f64* c,
+                                                                      int x0, int y, Positions<Part>& at,
+                                                                      int count) {
     // The builds for the two lowest processor levels count a position just below a pixel as that pixel; SSE2
     // does so for affine warps alone.
     constexpr f64 up = in_double ? 1e-7 : affine && level == zelCpuLevelSse2 ? f64{1e-7f} : 0;
-    const s32 last_cell = static_cast<s32>(last_column) - 1, last_cell_row = static_cast<s32>(last_row) - 1;
+    const f64 last_column = src.last_column, last_row = src.last_row;
+    const s32 last_cell = src.last_column - 1, last_cell_row = src.last_row - 1;
     const RowTransform to_source(c, y);
     Number px[chunk], py[chunk];
     for (int i = 0; i < count; ++i) {
@@ -141,7 +142,7 @@ static void warp(const ZelWarpSource& src, const f64* c, int x, int y, u8* dst, 
     Neighbours<Pixel> neighbours;
     for (; count > 0; x += chunk, dst += chunk * sizeof(Pixel), count -= chunk) {
         const int pixels = smaller(count, chunk);
-        locate<affine>(c, x, y, src.last_column, src.last_row, at, pixels);
+        locate<affine>(src, c, x, y, at, pixels);
         fetch(src, at, neighbours, pixels);
         mix(at, neighbours, dst, pixels);
     }

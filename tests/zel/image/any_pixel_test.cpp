@@ -69,7 +69,7 @@ TEST(AnyPixel, CopiesPixelsAndChannels) {
     copy_channel<uint16_t>({src + 1, 0}, 3, {dst.data(), 0}, 1, {3, 1});
     EXPECT_EQ(dst, Numbers({2, 5, 8, 30, 31, 32, 7, 8, 9}));
     Numbers bordered(3 * 6);
-    copy_const_border<uint16_t>({3}, {src, 0}, {1, 1}, {bordered.data(), 18}, {3, 2}, 1, 1, colour);
+    copy_const_border<uint16_t>({3}, {src, 0}, {bordered.data(), 18}, {3, 2}, {1, 1, 1, 1}, colour);
     EXPECT_EQ(bordered, Numbers({30, 31, 32, 30, 31, 32, 30, 31, 32, 30, 31, 32, 1, 2, 3, 30, 31, 32}));
 }
 
@@ -118,11 +118,12 @@ TEST(AnyPixel, CoversPixelsByTheirAlphas) {
     const uint8_t half = 128, opaque = 255;
     for (int type = 0; type < 12; ++type) {
         uint8_t pixel[4], kept[4] = {1, 2, 3, 77}, alpha;
-        composite_row(ZelAlphaType(type), {4, 3}, {a, a + 3, 4}, {b, b + 3, 4}, pixel, 1, true);
+        composite_row(ZelAlphaType(type), {4, 3}, {a, a + 3, 4}, {b, b + 3, 4}, pixel, 1);
+        composite_alphas(ZelAlphaType(type), {4, 3}, {a, a + 3, 4}, {b, b + 3, 4}, pixel, 1);
         EXPECT_EQ(std::vector(pixel, pixel + 4), std::vector(expected[type], expected[type] + 4)) << type;
-        composite_row(ZelAlphaType(type), {1, 0}, {nullptr, a + 3, 1}, {nullptr, b + 3, 1}, &alpha, 1, true);
+        composite_alphas(ZelAlphaType(type), {1, 0}, {nullptr, a + 3, 1}, {nullptr, b + 3, 1}, &alpha, 1);
         EXPECT_EQ(alpha, expected[type][3]);
-        composite_row(ZelAlphaType(type), {4, 3}, {a, &half, 0}, {b, &opaque, 0}, kept, 1, false);
+        composite_row(ZelAlphaType(type), {4, 3}, {a, &half, 0}, {b, &opaque, 0}, kept, 1);
         EXPECT_EQ(kept[3], 77);
         if (type == zelAlphaOver) EXPECT_EQ(kept[0], 149);
     }

@@ -13,6 +13,7 @@ struct Weights {
 struct Twist {
     Weights rows[3];
 };
+template <class Sample> struct RowOfEach { Sample *first, *second, *third; };   // plane
 }
 
 // The portable level adds from left to right without rounding in between.
@@ -26,14 +27,14 @@ static s16 to_sample(f32 value) {
     return static_cast<s16>(nearest_even(larger(smaller(value, 32767.f), -32768.f)));
 }
 
-[[gnu::noinline]] static void twist_row(const s16* a, const s16* b, const s16* c, s16* to_a, s16* to_b,
-                                        s16* to_c, int64_t count, Twist twist) {
+[[gnu::noinline]] static void twist_row(RowOfEach<const s16> from, RowOfEach<s16> to, int64_t count,
+                                        Twist twist) {
 #pragma GCC ivdep
     for (int64_t i = 0; i < count; ++i) {
-        const f32 x = a[i], y = b[i], z = c[i];
-        to_a[i] = to_sample(weighted(twist.rows[0], x, y, z));
-        to_b[i] = to_sample(weighted(twist.rows[1], x, y, z));
-        to_c[i] = to_sample(weighted(twist.rows[2], x, y, z));
+        const f32 x = from.first[i], y = from.second[i], z = from.third[i];
+        to.first[i] = to_sample(weighted(twist.rows[0], x, y, z));
+        to.second[i] = to_sample(weighted(twist.rows[1], x, y, z));
+        to.third[i] = to_sample(weighted(twist.rows[2], x, y, z));
     }
 }
 
@@ -49,13 +50,15 @@ ZelStatus zelImgColorTwist_16s_p3(const int16_t* const src[3], int src_step, int
     for (int64_t y = 0; y < roi.height; ++y) {
         const auto from = [&](int plane) { return byte_offset(src[plane], y * src_step); };
         const auto to = [&](int plane) { return byte_offset(dst[plane], y * dst_step); };
-        twist_row(from(0), from(1), from(2), to(0), to(1), to(2), roi.width, weights);
+        twist_row({from(0), from(1), from(2)}, {to(0), to(1), to(2)}, roi.width, weights);
     }
     return zelStsNoErr;
 }
 
 // Weights are 16.16 fixed-point numbers. A chroma sample serves two pixels of the row.
-static void rgb_row(const u8* luma, const u8* u, const u8* v, u8* r, u8* g, u8* b, int64_t pairs) {
+static void rgb_row(RowOfEach<const u8> yuv, RowOfEach<u8> rgb, int64_t pairs) {
+    const auto [luma, u, v] = yuv;
+    const auto [r, g, b] = rgb;
     constexpr int half = has_vectors ? 0 : 32768;
 #pragma GCC ivdep
     for (int64_t i = 0; i < pairs; ++i) {
@@ -78,8 +81,9 @@ ZelStatus zelImgYuv420ToRgb_8u_p3(const uint8_t* const src[3], const int* src_st
     if (!all_planes(src) || !all_planes(dst)) return zelStsNullPtrErr;
     for (int64_t y = 0; y < (roi.height & ~1); ++y) {
         const auto to = [&](int plane) { return byte_offset(dst[plane], y * dst_step); };
-        rgb_row(byte_offset(src[0], y * src_steps[0]), byte_offset(src[1], y / 2 * src_steps[1]),
-                byte_offset(src[2], y / 2 * src_steps[2]), to(0), to(1), to(2), roi.width / 2);
+        rgb_row({byte_offset(src[0], y * src_steps[0]), byte_offset(src[1], y / 2 * src_steps[1]),
+                 byte_offset(src[2], y / 2 * src_steps[2])},
+                {to(0), to(1), to(2)}, roi.width / 2);
     }
     return (roi.width | roi.height) & 1 ? zelStsDoubleSize : zelStsNoErr;
 }
