@@ -57,12 +57,12 @@ static Homography operator*(const Homography& a, const Homography& b) {
     return product;
 }
 
-Homography camera_motion(int width, int height, double dx, double dy, double degrees, double scale,
-                         double tilt) {
-    const double c = std::cos(degrees * M_PI / 180) * scale, s = std::sin(degrees * M_PI / 180) * scale;
+Homography camera_motion(int width, int height, double dx, double dy, const Turn& turn) {
+    const double angle = turn.degrees * M_PI / 180, c = std::cos(angle) * turn.scale,
+                 s = std::sin(angle) * turn.scale;
     const double cx = (width - 1) / 2.0, cy = (height - 1) / 2.0;
     const Homography to_centre{1, 0, -cx, 0, 1, -cy, 0, 0, 1}, turned{c, -s, 0, s, c, 0, 0, 0, 1};
-    const Homography tilted{1, 0, 0, 0, 1, 0, tilt / width / width, 0, 1},
+    const Homography tilted{1, 0, 0, 0, 1, 0, turn.tilt / width / width, 0, 1},
         back{1, 0, cx + dx, 0, 1, cy + dy, 0, 0, 1};
     return back * tilted * turned * to_centre;
 }

@@ -20,10 +20,15 @@ inline Rgb mix(Rgb a, Rgb b, float share) {
 using Homography = std::array<double, 9>;
 inline constexpr Homography identity{1, 0, 0, 0, 1, 0, 0, 0, 1};
 Homography inverse(const Homography& h);
-// Turned about the picture's centre and scaled, then shifted. `tilt` turns the camera sideways: half of it is
-// about what the points at the left and right edge move by.
-Homography camera_motion(int width, int height, double dx, double dy, double degrees = 0, double scale = 1,
-                         double tilt = 0);
+// How the camera turns about the picture's centre, and how much larger it shows things. `tilt` turns it
+// sideways: half of that is about what the points at the left and right edge move by.
+struct Turn {
+    Turn(double by_degrees = 0, double by_scale = 1, double by_tilt = 0)
+        : degrees(by_degrees), scale(by_scale), tilt(by_tilt) {}
+    double degrees, scale, tilt;
+};
+// Turned, then shifted
+Homography camera_motion(int width, int height, double dx, double dy, const Turn& turn = {});
 
 // Discs of 5 to 400 pixels that cover each other, many of them with grain. Colours are 0 to 1. `clutter` is
 // the share of places that have a small disc.

@@ -17,8 +17,8 @@ TEST(WarpPlane, PlanesFollowAnInterpolationInDouble) {
         Homography motion;
         ZelPoint origin{0, 0};   // with one, the picture is the middle of the plane
     } cases[] = {{camera_motion(401, 303, 0, 0, 1)},
-                 {camera_motion(401, 303, 3, -2, 0.5, 1, 15)},
-                 {camera_motion(371, 283, 3, -2, 0.5, 1, 15), {15, 10}}};
+                 {camera_motion(401, 303, 3, -2, {0.5, 1, 15})},
+                 {camera_motion(371, 283, 3, -2, {0.5, 1, 15}), {15, 10}}};
     for (const auto& [homography, origin] : cases) {
         const Motion motion = motion_of(homography);
         Image<uint8_t> dst({size.width - 2 * origin.x, size.height - 2 * origin.y});
@@ -50,7 +50,7 @@ TEST(WarpPlane, TilesAndThreadsChangeNothing) {
     const Nv12Image picture = moved_scene(size, identity, 0.02f);
     const Plane<const uint8_t> src = picture.luma;
     for (double tilt : {0.0, 15.0}) {
-        const Motion motion = motion_of(camera_motion(401, 303, 3, -2, 1, 1, tilt));
+        const Motion motion = motion_of(camera_motion(401, 303, 3, -2, {1, 1, tilt}));
         const Image<uint8_t> parallel = std::move(flat(size, 0).luma), alone = std::move(flat(size, 0).luma),
                              whole = std::move(flat(size, 0).luma);
         ko_qv_warp_plane_parallel(src, motion, parallel);

@@ -52,7 +52,7 @@ TEST_F(Grid, FramesAreWarpedAsByTheirMotion) {
     const Nv12Image frame = moved_scene(size, identity, 0.01f), warped(size);
     for (const uint32_t platform : {none, coarse, fine}) {
         for (const double tilt : {0.0, 15.0}) {
-            const Motion motion = motion_of(camera_motion(1000, 750, 3.3, -2.2, tilt ? 0.3 : 2, 1, tilt));
+            const Motion motion = motion_of(camera_motion(1000, 750, 3.3, -2.2, {tilt ? 0.3 : 2, 1, tilt}));
             ASSERT_TRUE(warp(frame, motion, platform, warped));
             EXPECT_GT(psnr(frame.luma, motion, warped.luma), 45) << platform << ", " << tilt;
         }
@@ -69,7 +69,7 @@ TEST_F(Grid, MotionsAreRefusedOrFollowedToTheEdge) {
     int followed = 0;
     for (int i = 0; i < 300; ++i) {
         const Motion motion = motion_of(camera_motion(size.width, size.height, within(64), within(32),
-                                                      within(2), 1 + within(0.02), within(20)));
+                                                      {within(2), 1 + within(0.02), within(20)}));
         followed += warp(frame, motion, i % 2 ? coarse : fine, warped);
     }
     EXPECT_GT(followed, 50);

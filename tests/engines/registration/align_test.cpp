@@ -36,7 +36,7 @@ Image<uint8_t> equalised(const Image<uint8_t>& luma, const Histogram& histogram)
 TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
     constexpr ZelSize size{1920, 1080};
     const auto moved = [&](double dx, double dy, double degrees = 0, double scale = 1, double tilt = 0) {
-        return camera_motion(size.width, size.height, dx, dy, degrees, scale, tilt);
+        return camera_motion(size.width, size.height, dx, dy, {degrees, scale, tilt});
     };
     const struct {
         Homography motion;

@@ -29,7 +29,7 @@ TEST(Fit, ModelsFindTheirMotions) {
         {MotionModel::translation, {{1, 0, 5.3, 0, 1, -2.6, 0, 0, 1}}},
         {MotionModel::rigid, motion_of(camera_motion(640, 480, 4, -3, 1))},
         {MotionModel::affine, {{1.01, 0.006, -4, -0.004, 0.99, 5, 0, 0, 1}}},
-        {MotionModel::perspective, motion_of(camera_motion(640, 480, 2, 3, 0.5, 1, 10))},
+        {MotionModel::perspective, motion_of(camera_motion(640, 480, 2, 3, {0.5, 1, 10}))},
         {MotionModel::rotation, camera_turn(0.002, -0.003, 0.01, focal, focal)},
         {MotionModel::rotation, camera_turn(0.002, -0.003, 0.01, focal / 1.02, focal), focal / 1.02f}};
     const Nv12Image reference = moved_scene(size, identity);

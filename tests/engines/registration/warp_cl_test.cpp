@@ -22,9 +22,9 @@ TEST(WarpCl, GivesTheBytesOfTheProcessor) {
     } cases[] = {
         {"no motion", {401, 303}, identity},
         {"shift beyond the edges", {401, 303}, camera_motion(401, 303, 30, -20)},
-        {"turn and tilt", {400, 300}, camera_motion(400, 300, 3, -2, 1, 1, 15)},
+        {"turn and tilt", {400, 300}, camera_motion(400, 300, 3, -2, {1, 1, 15})},
         {"no number", {64, 64}, {0, 0, 0, 0, 0, 0, 0, 0, 0}},
-        {"a wide frame", {8160, 32}, camera_motion(8160, 32, 120, -1, 0.05, 1, 3000)},
+        {"a wide frame", {8160, 32}, camera_motion(8160, 32, 120, -1, {0.05, 1, 3000})},
         {"the smallest frame", {4, 4}, camera_motion(4, 4, 0.3, 0.4)},
     };
     for (const auto& [name, size, homography] : cases) {

@@ -20,7 +20,7 @@ TEST(Warp, FramesOfEveryFormatShowTheSame) {
     const View<uint8_t> planar{Layout::yuv420, 1, {400, 300}, {frame.luma, u, v}},
         full{Layout::yuv444, 1, {400, 300}, {frame.luma, frame.luma, frame.luma}};
     for (const Homography& homography :
-         {camera_motion(400, 300, 3, -2, 1), camera_motion(400, 300, 3, -2, 1, 1, 15)}) {
+         {camera_motion(400, 300, 3, -2, 1), camera_motion(400, 300, 3, -2, {1, 1, 15})}) {
         const Motion motion = motion_of(homography);
         Nv12Image warped({400, 300});
         ko_qv_warp_host(frame, motion, warped);
