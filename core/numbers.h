@@ -26,11 +26,13 @@ template <class Int> constexpr Int round_up(Int value, int multiple) {
     return (value + multiple - 1) / multiple * multiple;
 }
 
-// value / 2^bits, to the nearest number, halves to even
-template <int bits, class Number> constexpr Number rounded(Number value) {
+// value / 2^bits, to the nearest number, halves to even. Formulas that devices share take core/rounding.clh.
+template <class Number> constexpr Number rounded_shift(Number value, int bits) {
     return static_cast<Number>(value + ((Number{1} << (bits - 1)) - 1) + ((value >> bits) & 1)) >> bits;
 }
+template <int bits, class Number> constexpr Number rounded(Number value) {
+    return rounded_shift(value, bits);
+}
 inline int64_t ko_qv_round_shift(int64_t value, int shift) {
-    if (shift == 0) return value;
-    return (value + (int64_t{1} << (shift - 1)) - 1 + (value >> shift & 1)) >> shift;
+    return shift ? rounded_shift(value, shift) : value;
 }
