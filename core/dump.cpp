@@ -121,7 +121,7 @@ void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, i
     log_pnm(name, picture, shift, ".ppm");
 }
 
-void ko_qv_log_bytes(const char* name, const void* bytes, size_t count) {
+void log_bytes(const char* name, const void* bytes, size_t count) {
     if (!is_on()) return;
     guarded(tag, [&] {
         static std::atomic<int64_t> latest;

@@ -24,7 +24,7 @@ void ko_qv_log_pgm_frame(const char* name, Plane<const uint16_t> plane, int shif
 void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, int shift = 0);
 
 // <milliseconds>_<name>: bytes as they lie in memory. Each file has a time of its own.
-void ko_qv_log_bytes(const char* name, const void* bytes, size_t count);
+void log_bytes(const char* name, const void* bytes, size_t count);
 
 // <folder>/IMG_<time>_<name>_<width>x<height><end>
 std::string dump_path(const char* name, ZelSize size, const std::string& end);

@@ -177,7 +177,7 @@ void blend_frames(const Memory& memory, const BlendParameters& p, const BlendPar
     std::vector<Frame> frames;
     for (uint32_t i = 0; i < p.count; ++i) frames.push_back(memory.picture(p.pictures.at(i), p.picture));
     memory.offer(p.scratch, uint64_t{p.picture.stride} * p.picture.rows());
-    ko_qv_sfnr(ko_qv_mfnr(frames, settings), memory.picture(p.result, p.picture));
+    sfnr(ko_qv_mfnr(frames, settings), memory.picture(p.result, p.picture));
 }
 
 void enhance(const Memory& memory, const EnhancementParameters& p,
@@ -196,8 +196,7 @@ void enhance(const Memory& memory, const EnhancementParameters& p,
     tables.tone_gain.read(numbers.tone_gain);
     tables.reciprocal.read(numbers.reciprocal);
     memory.offer(p.scratch, 384 * 232 * 3 / 2);
-    ko_qv_sce_ipu(numbers, memory.picture(p.source, p.source_picture),
-                  memory.picture(p.result, p.result_picture));
+    sce_ipu(numbers, memory.picture(p.source, p.source_picture), memory.picture(p.result, p.result_picture));
 }
 
 struct Argument {

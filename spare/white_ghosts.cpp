@@ -34,7 +34,7 @@ void blend_white_ghosts(const View<const uint8_t>& reference, const WhiteGhosts&
     });
     mark([&](int x, int y) { return weights->row(y)[x] && seen.ghosts.row(y)[x] > 25; });
     const Image<uint8_t> soft(size), half({size.width / 2, size.height / 2});
-    ko_qv_box_with_gain(weights, 4, 16, false, Arithmetic::whole_numbers, soft);
+    box_with_gain(weights, 4, 16, false, Arithmetic::whole_numbers, soft);
     copy(Channel<const uint8_t>{soft, 1}, Channel<uint8_t>{half, 1});
     for (int i = 0; i < 3; ++i)
         pyramid_blend_8u_p1(reference.planes[i], deghosted.planes[i], i ? half : soft, {8, 5},

@@ -181,7 +181,7 @@ void saturate(const SceNumbers& n, const uint8_t* before, const uint8_t* after, 
 }
 }
 
-void ko_qv_sce_ipu(const SceNumbers& numbers, Frame src, Nv12<uint8_t> dst) {
+void sce_ipu(const SceNumbers& numbers, Frame src, Nv12<uint8_t> dst) {
     const Layers layers = layers_of(src.luma, numbers);
     filter_colours(src, dst, [&](auto from, auto to) { filter_plane(from, numbers.chroma, to); });
     parallel_for(src.luma.height, [&](int y) {

@@ -23,7 +23,7 @@ struct SceNumbers {
 };
 
 // The pictures are distinct.
-void ko_qv_sce_ipu(const SceNumbers& numbers, Frame src, Nv12<uint8_t> dst);
+void sce_ipu(const SceNumbers& numbers, Frame src, Nv12<uint8_t> dst);
 inline void ko_qv_sce_ipu_ref(const ko_qv_sce_settings& settings, Frame src, Nv12<uint8_t> dst) {
-    ko_qv_sce_ipu(SceNumbers(settings), src, dst);
+    sce_ipu(SceNumbers(settings), src, dst);
 }

@@ -9,7 +9,7 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint8_t, reference), constant Degh
     find_ghosts(matched, seen, ghosts, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 
-// ko_qv_box_with_gain. A group sums up columns of 2 * radius + 1 samples, then the boxes that these make.
+// box_with_gain. A group sums up columns of 2 * radius + 1 samples, then the boxes that these make.
 kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int gain, int inverted,
                     global uint8_t* to, DevicePlane same_map) {
     enum { reach = (group_columns - group_boxes) / 2 };

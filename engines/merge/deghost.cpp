@@ -40,7 +40,7 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     const DeghostSettings& settings = params.settings;
     const auto amplify = [&](Plane<const uint8_t> from, int radius, int gain, bool inverted,
                              Plane<uint8_t> to) {
-        ko_qv_box_with_gain(from, radius, gain, inverted, arithmetic, to);
+        box_with_gain(from, radius, gain, inverted, arithmetic, to);
     };
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);

@@ -57,8 +57,8 @@ template <int radius> VECTOR_CODE static void box_rows(Plane<const uint8_t> src,
     }
 }
 
-void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
-                         Plane<uint8_t> dst) {
+void box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
+                   Plane<uint8_t> dst) {
     const auto rows = radius == 1 ? box_rows<1> : radius == 2 ? box_rows<2> : box_rows<4>;
     parallel_for_bands(dst.height, 16, [&](int begin, int end) {
         const Image<uint16_t> columns({src.width + 2 * radius, 1});

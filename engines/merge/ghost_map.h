@@ -6,11 +6,11 @@
 // Mean of (2 * radius + 1)^2 samples, times `gain` sixteenths: ghosts, which are 255, grow. With `inverted`,
 // the distance from 255 is amplified, and they shrink. Beyond the edges, samples repeat. The radius is 1, 2
 // or 4.
-void ko_qv_box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
-                         Plane<uint8_t> dst);
+void box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted, Arithmetic arithmetic,
+                   Plane<uint8_t> dst);
 
 // What every target does with the maps, by amplify(from, radius, gain, inverted, to), which is
-// ko_qv_box_with_gain where the maps are. All have one size.
+// box_with_gain where the maps are. All have one size.
 
 // Removes specks, grows what is left, and softens it.
 template <class Map, class Amplify>

@@ -239,7 +239,7 @@ Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s) {
     return average;
 }
 
-void ko_qv_sfnr(const Average& average, Nv12<uint8_t> out) {
+void sfnr(const Average& average, Nv12<uint8_t> out) {
     smooth(average.epsilons, blend_block, average.picture.luma, out.luma);
     filter_colours(average.picture, out,
                    [&](auto from, auto to) { smooth(average.epsilons, blend_block / 2, from, to); });

@@ -30,4 +30,4 @@ struct Average {
 };
 Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& settings);
 // The second half needs no frame any more: their memory is free for it.
-void ko_qv_sfnr(const Average& average, Nv12<uint8_t> out);
+void sfnr(const Average& average, Nv12<uint8_t> out);

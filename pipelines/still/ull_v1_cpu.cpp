@@ -21,7 +21,7 @@ class UllV1Cpu : public UllV1Composition {
         const Average average = ko_qv_mfnr(burst_, settings);
         burst_.clear(), aligned_.clear();   // What follows takes their memory.
         picture_ = Nv12Image(size);
-        ko_qv_sfnr(average, picture_);
+        sfnr(average, picture_);
     }
     void enhance(const ko_qv_sce_settings& settings) override {
         const StepTimer step("SCE");

@@ -20,7 +20,7 @@ static void log_merged(const std::array<Plane<const uint16_t>, 3>& colours) {
     auto to = samples.begin();
     for (const Plane<const uint16_t>& colour : colours)
         for (int y = 0; y < colour.height; ++y, to += length) std::copy_n(colour.row(y), colour.width, to);
-    ko_qv_log_bytes("DUMP_HDR_MERGE_OUTPUT.bin", samples.data(), 2 * samples.size());
+    log_bytes("DUMP_HDR_MERGE_OUTPUT.bin", samples.data(), 2 * samples.size());
 }
 
 // Where the body fails, the log tells why, and then what that means. The host gets `status`, or that of the
@@ -113,7 +113,7 @@ static void log_frame(const char* name, const ko_frame& frame) {
     const auto planes = planes_of(frame);
     const Plane<uint16_t>& last = planes[2].data ? planes[2] : planes[1];
     const int64_t samples = last.row(last.height - 1) + last.width - planes[0].data;
-    ko_qv_log_bytes(name, frame.data, frame.size ? frame.size : 2 * samples);
+    log_bytes(name, frame.data, frame.size ? frame.size : 2 * samples);
 }
 
 ko_qv_err ko_qv_vhdr_v2_compose(ko_qv_vhdr* vhdr, ko_frame* out, const ko_frame* frames,

@@ -72,7 +72,7 @@ TEST_F(Dump, PicturesOfSeveralThreadsHaveNamesOfTheirOwn) {
     const std::string name = ko_qv_log_get_timestamp();
     std::thread(ko_qv_log_update_timestamp).join();
     EXPECT_EQ(ko_qv_log_get_timestamp(), name);
-    for (int i = 0; i < 3; ++i) ko_qv_log_bytes("pair", "A", 1);   // in one millisecond
+    for (int i = 0; i < 3; ++i) log_bytes("pair", "A", 1);   // in one millisecond
     EXPECT_EQ(files(), 3u);
 }
 

@@ -174,7 +174,7 @@ TEST(Deghost, BoxesHaveRoundedMeansAndGains) {
         Image<uint8_t> out(size);
         for (const auto& [radius, gain, inverted] : cases) {
             for (const Arithmetic arithmetic : both) {
-                ko_qv_box_with_gain(src, radius, gain, inverted, arithmetic, out);
+                box_with_gain(src, radius, gain, inverted, arithmetic, out);
                 const int area = (2 * radius + 1) * (2 * radius + 1);
                 const double power = std::exp2(std::floor(std::log2(area)));
                 const auto filtered = [&, radius = radius, gain = gain, inverted = inverted](int x, int y) {

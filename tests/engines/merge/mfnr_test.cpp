@@ -168,7 +168,7 @@ TEST(Mfnr, EverySampleFollowsItsDefinition) {
             for (const int threads : {1, 8}) {
                 const ThreadLimit limit(threads);
                 const TightFrame out(flat(size, 77));
-                ko_qv_sfnr(ko_qv_mfnr(frames, settings), out.frame);
+                sfnr(ko_qv_mfnr(frames, settings), out.frame);
                 EXPECT_EQ(out.luma, TightFrame::bytes_of(expected.luma)) << size.width << ", " << count;
                 EXPECT_EQ(out.chroma, TightFrame::bytes_of(expected.chroma)) << size.width << ", " << count;
             }
@@ -178,7 +178,7 @@ TEST(Mfnr, EverySampleFollowsItsDefinition) {
 TEST(Mfnr, EqualFramesStayAsTheyAre) {
     const Nv12Image picture = still_life({203, 101}, 0.02f, 1), out({203, 101});
     for (size_t count = 2; count <= 8; ++count) {
-        ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(count, picture), at_gain_32), out);
+        sfnr(ko_qv_mfnr(std::vector<Frame>(count, picture), at_gain_32), out);
         EXPECT_TRUE(same_samples(out, picture)) << count;
     }
 }
@@ -199,7 +199,7 @@ TEST(Mfnr, WhatMovesKeepsItsTexture) {
     const Nv12Image out(size);
     MfnrSettings settings = at_gain_32;
     settings.are_warped = false;
-    ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+    sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
     double shown = 0, all = 0;
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < 150; ++x) {
@@ -225,7 +225,7 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
             .noise_sigma = noise_sigma, .ghost_ratio = 1.398, .epsilon = 90, .are_warped = false};
         const Nv12Image out(size);
         for (int count = 2; count <= 8; ++count) {
-            ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.begin() + count), settings), out);
+            sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.begin() + count), settings), out);
             double squares = 0;
             for (int y = 0; y < size.height; ++y)
                 for (int x = 0; x < size.width; ++x) squares += std::pow(out.luma->row(y)[x] - 127.5, 2);
@@ -251,7 +251,7 @@ TEST(Mfnr, ADarkWallLosesItsNoiseBesideBlack) {
     const Nv12Image out(size);
     MfnrSettings settings = at_gain_32;
     settings.are_warped = false;
-    ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+    sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
     double squares = 0;
     for (int y = 0; y < size.height; ++y)
         for (int x = 32; x < 80; ++x) squares += std::pow(out.luma->row(y)[x] - 20, 2);
@@ -281,7 +281,7 @@ TEST(Mfnr, WhatMovesAppearsOnce) {
         const Nv12Image out(size);
         MfnrSettings settings = at_gain_32;
         settings.are_warped = false;
-        ko_qv_sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+        sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
         for (int disc = 0; disc < 4; ++disc) {
             double sum = 0, blue_sum = 0;
             int count = 0;
