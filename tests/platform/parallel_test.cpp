@@ -1,11 +1,13 @@
 #include "platform/parallel.h"
 
 #include <gtest/gtest.h>
+#include <tbb/parallel_for.h>
 
 #include <atomic>
 #include <chrono>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 TEST(ParallelFor, NestedLoopsCoverEveryIndexOnce) {
     std::atomic<int> calls[20][30] = {};
@@ -36,4 +38,19 @@ TEST(ParallelFor, AnErrorLeavesNoOtherLoopHalfDone) {
     };
     EXPECT_THROW(parallel_for(2, body), std::runtime_error);
     EXPECT_EQ(done, 2000);
+}
+
+// A host may compose several pictures in a loop of its own, and each locks what they share.
+TEST(ParallelFor, WhoWaitsForALoopBeginsNothingElse) {
+    static thread_local bool is_waiting = false;
+    std::atomic<int> begun_while_waiting = 0;
+    tbb::parallel_for(0, 400, [&](int) {
+        begun_while_waiting += is_waiting;
+        parallel_for(4, [](int) {
+            const bool before = std::exchange(is_waiting, true);
+            parallel_for(4, [](int) { std::this_thread::sleep_for(std::chrono::microseconds(50)); });
+            is_waiting = before;
+        });
+    });
+    EXPECT_EQ(begun_while_waiting, 0);
 }
