@@ -5,20 +5,20 @@ kernel void block_luma(global const uint8_t* from, DevicePlane source, global fl
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     const int end = min(first + samples_at_once, blocks.width);
     for (int block = first; block < end; ++block) {
-        const int left = block * blend_block - blend_block / 2, top = y * blend_block - blend_block / 2;
-        const bool inside = left >= 0 && left + 2 * blend_block <= source.width;
-        uint16_t columns[2 * blend_block] = {0};
+        const int left = block * noise_block - noise_block / 2, top = y * noise_block - noise_block / 2;
+        const bool inside = left >= 0 && left + 2 * noise_block <= source.width;
+        uint16_t columns[2 * noise_block] = {0};
         int sum = 0;
-        for (int i = 0; i < 2 * blend_block; ++i) {
+        for (int i = 0; i < 2 * noise_block; ++i) {
             const uint8_t weight = triangle(i);
             global const uint8_t* const row = from + place(source, 0, clamp(top + i, 0, source.height - 1));
             if (inside)
-                for (int x = 0; x < 2 * blend_block; ++x) columns[x] += row[left + x] * weight;
+                for (int x = 0; x < 2 * noise_block; ++x) columns[x] += row[left + x] * weight;
             else
-                for (int x = 0; x < 2 * blend_block; ++x)
+                for (int x = 0; x < 2 * noise_block; ++x)
                     columns[x] += row[clamp(left + x, 0, source.width - 1)] * weight;
         }
-        for (int x = 0; x < 2 * blend_block; ++x) sum += columns[x] * triangle(x);
+        for (int x = 0; x < 2 * noise_block; ++x) sum += columns[x] * triangle(x);
         to[place(blocks, block, y)] = sum * (1.0f / (1 << 22));
     }
 }
@@ -27,20 +27,20 @@ kernel void block_luma(global const uint8_t* from, DevicePlane source, global fl
 // between the same centres.
 static inline void find_weights(global const uint8_t* map, DevicePlane blocks, int first, int y, int channels,
                                 int16_t* weights) {
-    const int per_block = blend_block / channels, row = y + per_block / 2;
+    const int per_block = noise_block / channels, row = y + per_block / 2;
     const int part = part_of_way(row % per_block, per_block);
     global const uint8_t* const above = map + place(blocks, 0, max(row / per_block - 1, 0));
     global const uint8_t* const below = map + place(blocks, 0, min(row / per_block, blocks.height - 1));
-    const int together = min(samples_at_once, blend_block / 2);
+    const int together = min(samples_at_once, noise_block / 2);
     for (int i = 0; i < samples_at_once; i += together) {
-        const int position = first + i + blend_block / 2;
-        const int left = clamp(position / blend_block - 1, 0, blocks.width - 1),
-                  right = min(position / blend_block, blocks.width - 1);
+        const int position = first + i + noise_block / 2;
+        const int left = clamp(position / noise_block - 1, 0, blocks.width - 1),
+                  right = min(position / noise_block, blocks.width - 1);
         const int16_t before = weight_between(above[left], below[left], part),
                       after = weight_between(above[right], below[right], part);
         for (int k = 0; k < together; ++k)
             weights[i + k] = weight_between(before, after,
-                                            part_of_way((position + k) % blend_block / channels, per_block));
+                                            part_of_way((position + k) % noise_block / channels, per_block));
     }
 }
 

@@ -11,15 +11,15 @@
 
 BlendSettings::BlendSettings(int deghost_strength, const SensorNoise& noise) {
     const float strictness = ko_qv_map_clamped_log(0, 255, 0.125f, 8, deghost_strength);
-    const float weight = noise.gain_weight(0.211f) * blend_block;
+    const float weight = noise.gain_weight(0.211f) * int{noise_block};
     noise_threshold = 8.0f / strictness * weight * weight;
     shift_threshold = 0.5f / strictness;
     noise_variance = noise.deviation() * noise.deviation();
 }
 
 ZelSize blocks_of(ZelSize picture) {
-    return {(picture.width + blend_block - 1) / blend_block,
-            (picture.height + blend_block - 1) / blend_block};
+    return {(picture.width + noise_block - 1) / noise_block,
+            (picture.height + noise_block - 1) / noise_block};
 }
 
 namespace {
@@ -34,18 +34,18 @@ float on_grid(float value, int fraction_bits) {
 }
 
 // `sums` has room for `margin` samples on either side of a row.
-constexpr int taps = 2 * blend_block, margin = taps;
+constexpr int taps = 2 * noise_block, margin = taps;
 VECTOR_CODE void find_block_luma(Plane<const uint8_t> luma, int row, uint16_t* sums, Plane<float> blocks) {
     std::fill_n(sums, luma.width, 0);
     for (int tap = 0; tap < taps; ++tap) {
-        const uint8_t* const src = luma.nearest_row((row - 1) * blend_block + blend_block / 2 + tap);
+        const uint8_t* const src = luma.nearest_row((row - 1) * noise_block + noise_block / 2 + tap);
         const int weight = triangle(tap);
         for (int x = 0; x < luma.width; ++x) sums[x] += src[x] * weight;
     }
     std::fill_n(sums - margin, margin, sums[0]);
     std::fill_n(sums + luma.width, margin, sums[luma.width - 1]);
     for (int block = 0; block < blocks.width; ++block) {
-        const uint16_t* const from = sums + (block - 1) * blend_block + blend_block / 2;
+        const uint16_t* const from = sums + (block - 1) * noise_block + noise_block / 2;
         int sum = 0;
         for (int tap = 0; tap < taps; ++tap) sum += from[tap] * triangle(tap);
         blocks.row(row)[block] = static_cast<float>(sum) / (1 << 22);   // 2^14 of weights, 2^8 for white
@@ -134,7 +134,7 @@ struct BaseRow {
 // Room for a row and the blocks that it crosses
 struct BlendScratch {
     BlendScratch(int width, int blocks)
-        : sums({width, 2}), down({blocks + 2, 1}), weights({(blocks + 1) * blend_block, 1}) {}
+        : sums({width, 2}), down({blocks + 2, 1}), weights({(blocks + 1) * noise_block, 1}) {}
     Image<int32_t> sums;   // of samples and of weights
     Image<int16_t> down, weights;
 };
@@ -145,18 +145,18 @@ VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, 
               noise = base.noise;
     int32_t *const sums = scratch.sums->row(0), *const weight_sums = scratch.sums->row(1);
     int16_t *const down = scratch.down->data, *const weights = scratch.weights->data;
-    int16_t parts[blend_block];
-    for (int k = 0; k < blend_block; ++k)
-        parts[k] = part_of_way(k / base.channels, blend_block / base.channels);
+    int16_t parts[noise_block];
+    for (int k = 0; k < noise_block; ++k)
+        parts[k] = part_of_way(k / base.channels, noise_block / base.channels);
     for (int x = 0; x < width; ++x) sums[x] = base.pixels[x] * (base_weight / 256);
     std::fill_n(weight_sums, width, base_weight);
     for (const Row& row : others) {
         for (int x = 0; x < blocks; ++x) down[x + 1] = weight_between(row.above[x], row.below[x], base.part);
         down[0] = down[1], down[blocks + 1] = down[blocks];
         for (int x = 0; x <= blocks; ++x)
-            for (int k = 0; k < blend_block; ++k)
-                weights[x * blend_block + k] = weight_between(down[x], down[x + 1], parts[k]);
-        const int16_t* const weight = weights + blend_block / 2;
+            for (int k = 0; k < noise_block; ++k)
+                weights[x * noise_block + k] = weight_between(down[x], down[x + 1], parts[k]);
+        const int16_t* const weight = weights + noise_block / 2;
         for (int x = 0; x < width; ++x) {
             sums[x] = add_weighted(sums[x], without_change(row.pixels[x], base.pixels[x], noise), weight[x]);
             weight_sums[x] += weight[x];
@@ -171,7 +171,7 @@ int weight_one(size_t frames) { return 256 >> std::bit_width(frames); }   // The
 std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
                                     Plane<float> variance) {
     const float noise = std::max(
-        settings.noise_threshold * 2 * settings.noise_variance / (blend_block * blend_block), 1e-12f);
+        settings.noise_threshold * 2 * settings.noise_variance / (noise_block * noise_block), 1e-12f);
     const float detail_weight = settings.shift_threshold / noise;
     const Blocks base_detail = local_variance(luma[0]);
     for_each_sample<float>(base_detail,
@@ -230,7 +230,7 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
 
     const auto blend_rows = [&](Plane<const uint8_t> Nv12<const uint8_t>::*plane, int channels,
                                 Plane<uint8_t> to) {
-        const int rows_per_block = blend_block / channels;
+        const int rows_per_block = noise_block / channels;
         parallel_for_bands(to.height, 16, [&](int begin, int end) {
             const BlendScratch scratch(to.width, variance.width);
             std::vector<Row> others(weights.size());
@@ -251,7 +251,7 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
 
 void log_wfb_settings(const BlendSettings& s) {
     log_settings("KO_QV_WFB", {{"base_frame", 0},
-                               {"downscale_ratio", blend_block},
+                               {"downscale_ratio", noise_block},
                                {"noise_threshold", s.noise_threshold},
                                {"shift_threshold", s.shift_threshold},
                                {"shift_threshold_width", 3},

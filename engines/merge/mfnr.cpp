@@ -12,7 +12,7 @@
 #include "core/dump.h"
 #include "core/roi.h"
 #include "core/vector_code.h"
-#include "engines/merge/blend.clh"
+#include "engines/enhance/block_noise.clh"
 #include "engines/merge/blend.h"
 #include "engines/merge/noise_groups.h"
 #include "platform/parallel.h"
@@ -26,29 +26,29 @@ constexpr int only_blend = 128;   // in ghost maps, where 0 stands for the first
 // Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its
 // mean squared difference, noise included, as the settings expect. So that the colours' noise doesn't count
 // as motion, too, their differences are averaged before they are squared. Samples may lack half a level.
-// `columns` is memory for a row of whole blocks and `together` more, the samples that lie together.
-template <int together> VECTOR_CODE void add_difference(Plane<const uint8_t> reference,
+// `columns` is memory for a row of whole blocks and `channels` more.
+template <int channels> VECTOR_CODE void add_difference(Plane<const uint8_t> reference,
                                                         Plane<const uint8_t> frame, int row, int lacking,
                                                         int* columns, std::span<double> differences) {
-    constexpr int side = blend_block / together, samples = (side + 1) * (side + 1);
-    const size_t count = differences.size() * blend_block + together;
+    constexpr int side = noise_block / channels, samples = (side + 1) * (side + 1);
+    const size_t count = differences.size() * noise_block + channels;
     std::fill_n(columns, count, 0);
-    int* const column = columns + together;
+    int* const column = columns + channels;
     for (int y = row * side - 1; y < (row + 1) * side; ++y) {
         const uint8_t *const a = reference.nearest_row(y), *const b = frame.nearest_row(y);
         for (int x = 0; x < frame.width; ++x) {
             const int16_t halves = 2 * (a[x] - b[x]) - lacking;
             // No sample of luma decides alone.
-            column[x] += together == 1 ? std::min(halves * halves, 4 * INT16_MAX) : halves;
+            column[x] += channels == 1 ? std::min(halves * halves, 4 * INT16_MAX) : halves;
         }
     }
-    std::copy_n(column, together, columns);
-    for (size_t x = frame.width + together; x < count; ++x) columns[x] = columns[x - together];
+    std::copy_n(column, channels, columns);
+    for (size_t x = frame.width + channels; x < count; ++x) columns[x] = columns[x - channels];
     for (size_t i = 0; i < differences.size(); ++i)
-        for (int k = 0; k < together; ++k) {
+        for (int k = 0; k < channels; ++k) {
             int sum = 0;
-            for (int x = 0; x <= side; ++x) sum += columns[i * blend_block + x * together + k];
-            const double squares = together == 1 ? sum : 1.0 * sum * sum / samples;
+            for (int x = 0; x <= side; ++x) sum += columns[i * noise_block + x * channels + k];
+            const double squares = channels == 1 ? sum : 1.0 * sum * sum / samples;
             differences[i] += squares / (4 * samples);
         }
 }
@@ -72,7 +72,7 @@ Blocks compared(std::span<const Frame> frames, const MfnrSettings& s) {
         std::fill_n(weights[0]->row(row), size.width, one);
         std::vector<int> sums(size.width, one);
         std::vector<double> differences(size.width);
-        const Image<int> columns({size.width * blend_block + 2, 1});
+        const Image<int> columns({size.width * noise_block + 2, 1});
         for (size_t i = 1; i < frames.size(); ++i) {
             std::ranges::fill(differences, 0);
             add_difference<1>(frames[0].luma, frames[i].luma, row, s.are_warped, columns->data, differences);
@@ -121,8 +121,8 @@ Image<uint16_t> ghost_map(Plane<const uint16_t> first_weights, const MfnrSetting
 
 // The mean luma of a block's middle row
 int level_of(Plane<const uint8_t> luma, int column, int row) {
-    const int left = column * blend_block, count = std::min(blend_block, luma.width - left);
-    const uint8_t* const from = luma.nearest_row(row * blend_block + blend_block / 2) + left;
+    const int left = column * noise_block, count = std::min<int>(noise_block, luma.width - left);
+    const uint8_t* const from = luma.nearest_row(row * noise_block + noise_block / 2) + left;
     return std::accumulate(from, from + count, 0) / count;
 }
 
@@ -165,8 +165,8 @@ Grid<uint16_t> grid_of(Plane<const uint16_t> blocks) {
     return grid;
 }
 
-// Weights are enlarged 8 times for luma, and 4 times for colours, of which two samples lie together.
-template <int together> VECTOR_CODE void average_row(std::span<const Frame> frames,
+// Weights are enlarged 8 times for luma, and 4 times for colours, whose two channels share one.
+template <int channels> VECTOR_CODE void average_row(std::span<const Frame> frames,
                                                      Plane<const uint8_t> Frame::*plane,
                                                      std::span<const Grid<uint16_t>> weights, bool are_warped,
                                                      int y, Plane<uint8_t> out) {
@@ -175,9 +175,9 @@ template <int together> VECTOR_CODE void average_row(std::span<const Frame> fram
         int sums[enlarged_at_once] = {};   // in halves
         for (size_t i = 0; i < frames.size(); ++i) {
             Enlarged enlarged, share;
-            enlarge<together == 1 ? 3 : 2>(weights[i], begin / together, y, count / together, enlarged);
-            for (int x = 0; x < count / together; ++x)
-                for (int k = 0; k < together; ++k) share[x * together + k] = enlarged[x];
+            enlarge<channels == 1 ? 3 : 2>(weights[i], begin / channels, y, count / channels, enlarged);
+            for (int x = 0; x < count / channels; ++x)
+                for (int k = 0; k < channels; ++k) share[x * channels + k] = enlarged[x];
             // Warps round down: without the half level that they take, pictures get darker and greener.
             const int lacking = i && are_warped;
             const uint8_t* const samples = (frames[i].*plane).row(y) + begin;
@@ -240,8 +240,8 @@ Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s) {
 }
 
 void sfnr(const Average& average, Nv12<uint8_t> out) {
-    smooth(average.epsilons, blend_block, average.picture.luma, out.luma);
+    smooth(average.epsilons, noise_block, average.picture.luma, out.luma);
     filter_colours(average.picture, out,
-                   [&](auto from, auto to) { smooth(average.epsilons, blend_block / 2, from, to); });
+                   [&](auto from, auto to) { smooth(average.epsilons, noise_block / 2, from, to); });
     ko_qv_log_ko_frame("Sfnr", {out});
 }

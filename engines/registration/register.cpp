@@ -5,6 +5,7 @@
 #include "platform/parallel.h"
 
 std::vector<GlobalMotion> find_motions(std::span<const Frame> burst) {
+    if (burst.size() == 1) return {};
     const Pyramid reference = [&] {
         const StepTimer step("Multires");
         return reference_pyramid(burst[0].luma);
