@@ -174,8 +174,9 @@ void blend_frames(const Memory& memory, const BlendParameters& p, const BlendPar
     settings.noise_sigma = std::sqrt(variances / 2);
     settings.epsilon = std::lround(1020 * 16384.0 / noise[255] - 1020);
     settings.ghost_ratio = p.ghost_ratio / 4096.0;
-    std::vector<Frame> frames;
-    for (uint32_t i = 0; i < p.count; ++i) frames.push_back(memory.picture(p.pictures.at(i), p.picture));
+    std::vector<AlignedFrame> frames;
+    for (uint32_t i = 0; i < p.count; ++i)
+        frames.push_back({memory.picture(p.pictures.at(i), p.picture), i > 0});
     memory.offer(p.scratch, uint64_t{p.picture.stride} * p.picture.rows());
     sfnr(ko_qv_mfnr(frames, settings), memory.picture(p.result, p.picture));
 }

@@ -1,7 +1,8 @@
 #include "engines/merge/blend.clh"
 
 // The mean luma of each block and its surroundings, from 0 to 1
-kernel void block_luma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane blocks) {
+kernel void block_luma(global const uint8_t* from, DevicePlane source, int is_warped, global float* to,
+                       DevicePlane blocks) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     const int end = min(first + samples_at_once, blocks.width);
     for (int block = first; block < end; ++block) {
@@ -19,7 +20,7 @@ kernel void block_luma(global const uint8_t* from, DevicePlane source, global fl
                     columns[x] += row[clamp(left + x, 0, source.width - 1)] * weight;
         }
         for (int x = 0; x < 2 * noise_block; ++x) sum += columns[x] * triangle(x);
-        to[place(blocks, block, y)] = sum * (1.0f / (1 << 22));
+        to[place(blocks, block, y)] = sum * (1.0f / (1 << 22)) + is_warped * half_level;
     }
 }
 
@@ -48,8 +49,9 @@ static inline void find_weights(global const uint8_t* map, DevicePlane blocks, i
 kernel void blend(global const uint8_t* base, DevicePlane base_plane, global const uint8_t* second,
                   DevicePlane second_plane, global const uint8_t* third, DevicePlane third_plane,
                   global const uint8_t* second_map, DevicePlane second_blocks,
-                  global const uint8_t* third_map, DevicePlane third_blocks, int base_weight, int channels,
-                  int noise, global uint8_t* to, DevicePlane destination) {
+                  global const uint8_t* third_map, DevicePlane third_blocks, int second_is_warped,
+                  int third_is_warped, int base_weight, int channels, int noise, global uint8_t* to,
+                  DevicePlane destination) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
     if (first >= destination.width) return;
     int16_t second_weights[samples_at_once], third_weights[samples_at_once];
@@ -69,6 +71,7 @@ kernel void blend(global const uint8_t* base, DevicePlane base_plane, global con
         int sum = base[i] * base_weight / 256;
         sum = add_weighted(sum, without_change(second[i], base[i], noise), second_weights[i]);
         sum = add_weighted(sum, without_change(third[i], base[i], noise), third_weights[i]);
-        to[i] = normalised(sum, base_weight + second_weights[i] + third_weights[i], base_weight);
+        to[i] = normalised(sum, base_weight + second_weights[i] + third_weights[i],
+                           second_is_warped * second_weights[i] + third_is_warped * third_weights[i]);
     }
 }

@@ -35,7 +35,8 @@ float on_grid(float value, int fraction_bits) {
 
 // `sums` has room for `margin` samples on either side of a row.
 constexpr int taps = 2 * noise_block, margin = taps;
-VECTOR_CODE void find_block_luma(Plane<const uint8_t> luma, int row, uint16_t* sums, Plane<float> blocks) {
+VECTOR_CODE void find_block_luma(Plane<const uint8_t> luma, float lacking, int row, uint16_t* sums,
+                                 Plane<float> blocks) {
     std::fill_n(sums, luma.width, 0);
     for (int tap = 0; tap < taps; ++tap) {
         const uint8_t* const src = luma.nearest_row((row - 1) * noise_block + noise_block / 2 + tap);
@@ -48,7 +49,8 @@ VECTOR_CODE void find_block_luma(Plane<const uint8_t> luma, int row, uint16_t* s
         const uint16_t* const from = sums + (block - 1) * noise_block + noise_block / 2;
         int sum = 0;
         for (int tap = 0; tap < taps; ++tap) sum += from[tap] * triangle(tap);
-        blocks.row(row)[block] = static_cast<float>(sum) / (1 << 22);   // 2^14 of weights, 2^8 for white
+        // 2^14 of weights, 2^8 for white
+        blocks.row(row)[block] = static_cast<float>(sum) / (1 << 22) + lacking;
     }
 }
 
@@ -105,7 +107,7 @@ BlockMap same_scene(Plane<const float> luma, Plane<const float> variance, Plane<
                     Plane<const float> base_detail, float noise, float detail_weight) {
     BlockMap map(luma.size());
     for_each_sample<uint8_t>(map, [&](int x, int y) {
-        const float difference = luma.row(y)[x] + half_level - base.row(y)[x];
+        const float difference = luma.row(y)[x] - base.row(y)[x];
         const float detail = std::min(base_detail.row(y)[x], variance.row(y)[x] * detail_weight);
         return (detail + 1) * noise >= difference * difference;
     });
@@ -120,6 +122,7 @@ BlockMap same_scene(Plane<const float> luma, Plane<const float> variance, Plane<
 // A row of a frame that is blended into the base
 struct Row {
     const uint8_t* pixels;
+    bool is_warped;
     const uint8_t *above, *below;   // weights of the blocks whose centres lie around the row
 };
 
@@ -134,8 +137,8 @@ struct BaseRow {
 // Room for a row and the blocks that it crosses
 struct BlendScratch {
     BlendScratch(int width, int blocks)
-        : sums({width, 2}), down({blocks + 2, 1}), weights({(blocks + 1) * noise_block, 1}) {}
-    Image<int32_t> sums;   // of samples and of weights
+        : sums({width, 3}), down({blocks + 2, 1}), weights({(blocks + 1) * noise_block, 1}) {}
+    Image<int32_t> sums;   // of samples, and of the weights of frames as they were taken and of warped ones
     Image<int16_t> down, weights;
 };
 
@@ -143,13 +146,15 @@ VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, 
                            uint8_t* out) {
     const int width = scratch.sums->width, blocks = scratch.down->width - 2, base_weight = base.weight,
               noise = base.noise;
-    int32_t *const sums = scratch.sums->row(0), *const weight_sums = scratch.sums->row(1);
+    int32_t *const sums = scratch.sums->row(0), *const taken = scratch.sums->row(1),
+                   *const warped = scratch.sums->row(2);
     int16_t *const down = scratch.down->data, *const weights = scratch.weights->data;
     int16_t parts[noise_block];
     for (int k = 0; k < noise_block; ++k)
         parts[k] = part_of_way(k / base.channels, noise_block / base.channels);
     for (int x = 0; x < width; ++x) sums[x] = base.pixels[x] * (base_weight / 256);
-    std::fill_n(weight_sums, width, base_weight);
+    std::fill_n(taken, width, base_weight);
+    std::fill_n(warped, width, 0);
     for (const Row& row : others) {
         for (int x = 0; x < blocks; ++x) down[x + 1] = weight_between(row.above[x], row.below[x], base.part);
         down[0] = down[1], down[blocks + 1] = down[blocks];
@@ -157,12 +162,13 @@ VECTOR_CODE void blend_row(const BaseRow& base, const std::vector<Row>& others, 
             for (int k = 0; k < noise_block; ++k)
                 weights[x * noise_block + k] = weight_between(down[x], down[x + 1], parts[k]);
         const int16_t* const weight = weights + noise_block / 2;
+        int32_t* const weight_sums = row.is_warped ? warped : taken;
         for (int x = 0; x < width; ++x) {
             sums[x] = add_weighted(sums[x], without_change(row.pixels[x], base.pixels[x], noise), weight[x]);
             weight_sums[x] += weight[x];
         }
     }
-    for (int x = 0; x < width; ++x) out[x] = normalised(sums[x], weight_sums[x], base_weight);
+    for (int x = 0; x < width; ++x) out[x] = normalised(sums[x], taken[x] + warped[x], warped[x]);
 }
 }
 
@@ -202,7 +208,7 @@ int most_noise(std::span<const Plane<float>> luma, const std::vector<BlockMap>& 
         for (int i = 0; i < count; i += step) {
             const int x = i % width, y = i / width;
             const float base = luma[0].row(y)[x], other = luma[frame + 1].row(y)[x];
-            if (weights[frame]->row(y)[x]) blocks.push_back({base, std::abs(other + half_level - base)});
+            if (weights[frame]->row(y)[x]) blocks.push_back({base, std::abs(other - base)});
         }
     const std::vector<BlockDifference> groups = noise_groups(std::move(blocks), 2);
     if (groups.empty()) return 127;
@@ -213,15 +219,16 @@ int most_noise(std::span<const Plane<float>> luma, const std::vector<BlockMap>& 
     return static_cast<int>(std::min(most * 256 * (3 * 12 * 3 / 2) + 1, 127.0f));
 }
 
-void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,
+void blend(std::span<const AlignedFrame> frames, const BlendSettings& settings, Nv12<uint8_t> out,
            Plane<float> variance) {
     std::vector<Blocks> blocks;
-    for (const Frame& frame : frames) {
+    for (const AlignedFrame& frame : frames) {
         blocks.emplace_back(variance.size());
         parallel_for_bands(variance.height, 4, [&](int begin, int end) {
             const Image<uint16_t> columns({frame.luma.width + 2 * margin, 1});
             for (int row = begin; row < end; ++row)
-                find_block_luma(frame.luma, row, columns->data + margin, blocks.back());
+                find_block_luma(frame.luma, frame.is_warped ? half_level : 0, row, columns->data + margin,
+                                blocks.back());
         });
     }
     const std::vector<Plane<float>> luma(blocks.begin(), blocks.end());
@@ -237,8 +244,8 @@ void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& set
             for (int y = begin; y < end; ++y) {
                 const int row = y + rows_per_block / 2, below = row / rows_per_block;
                 for (size_t i = 0; i < weights.size(); ++i)
-                    others[i] = {(frames[i + 1].*plane).row(y), weights[i]->nearest_row(below - 1),
-                                 weights[i]->nearest_row(below)};
+                    others[i] = {(frames[i + 1].*plane).row(y), frames[i + 1].is_warped,
+                                 weights[i]->nearest_row(below - 1), weights[i]->nearest_row(below)};
                 const BaseRow base{(frames[0].*plane).row(y), 256 * weight_one(frames.size()),
                                    part_of_way(row % rows_per_block, rows_per_block), channels, noise};
                 blend_row(base, others, scratch, to.row(y));

@@ -1,11 +1,12 @@
-// Multi-frame blending (WFB): makes one frame of a burst. The first one is the base. The others were warped
-// onto it, and take part where they show the same, which is decided for blocks of 8x8 pixels.
+// Multi-frame blending (WFB): makes one frame of a burst. The first one is the base. The others take part
+// where they show the same, which is decided for blocks of 8x8 pixels.
 #pragma once
 #include <span>
 #include <vector>
 
 #include "core/image.h"
 #include "engines/enhance/sensor_noise.h"
+#include "engines/registration/aligned_frame.h"
 
 struct BlendSettings {
     float noise_threshold;   // of the squared difference of blocks, in variances of their noise
@@ -20,7 +21,8 @@ void log_wfb_settings(const BlendSettings& settings);
 ZelSize blocks_of(ZelSize picture);
 
 // The weights of all frames but the base, a sample for each block, from 0 to weight_one(frames). `luma` has
-// the mean of each block, from 0 to 1; that of the base comes first, and is rounded in place.
+// the mean of each block, from 0 to 1, with the half level that a warp took; that of the base comes first,
+// and is rounded in place.
 int weight_one(size_t frames);
 std::vector<Image<uint8_t>> blend_weights(std::span<const Plane<float>> luma, const BlendSettings& settings,
                                           Plane<float> variance);
@@ -30,5 +32,5 @@ std::vector<Image<uint8_t>> blend_weights(std::span<const Plane<float>> luma, co
 int most_noise(std::span<const Plane<float>> luma, const std::vector<Image<uint8_t>>& weights);
 
 // All frames and the output have one size. `variance` has a sample for each block: what noise is left there.
-void blend(std::span<const Nv12<const uint8_t>> frames, const BlendSettings& settings, Nv12<uint8_t> out,
+void blend(std::span<const AlignedFrame> frames, const BlendSettings& settings, Nv12<uint8_t> out,
            Plane<float> variance);

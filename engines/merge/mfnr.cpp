@@ -25,7 +25,7 @@ constexpr int only_blend = 128;   // in ghost maps, where 0 stands for the first
 
 // Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its
 // mean squared difference, noise included, as the settings expect. So that the colours' noise doesn't count
-// as motion, too, their differences are averaged before they are squared. Samples may lack half a level.
+// as motion, too, their differences are averaged before they are squared. A warped frame lacks half a level.
 // `columns` is memory for a row of whole blocks and `channels` more.
 template <int channels> VECTOR_CODE void add_difference(Plane<const uint8_t> reference,
                                                         Plane<const uint8_t> frame, int row, int lacking,
@@ -60,7 +60,7 @@ struct Blocks {                             // of 8x8 pixels
     std::vector<Image<float>> differences;
 };
 
-Blocks compared(std::span<const Frame> frames, const MfnrSettings& s) {
+Blocks compared(std::span<const AlignedFrame> frames, const MfnrSettings& s) {
     const double variance = std::min(65535.0, std::ceil(2 * s.noise_sigma * s.noise_sigma));
     const int strictness = variance ? static_cast<int>(std::min(one * s.nr_strength / variance, 32768.0)) : 0;
     const ZelSize size = blocks_of(frames[0].luma.size());
@@ -75,10 +75,11 @@ Blocks compared(std::span<const Frame> frames, const MfnrSettings& s) {
         const Image<int> columns({size.width * noise_block + 2, 1});
         for (size_t i = 1; i < frames.size(); ++i) {
             std::ranges::fill(differences, 0);
-            add_difference<1>(frames[0].luma, frames[i].luma, row, s.are_warped, columns->data, differences);
+            add_difference<1>(frames[0].luma, frames[i].luma, row, frames[i].is_warped, columns->data,
+                              differences);
             std::copy(differences.begin(), differences.end(), blocks.differences[i - 1]->row(row));
             // Something else may be as bright, so colours count, too.
-            add_difference<2>(frames[0].chroma, frames[i].chroma, row, s.are_warped, columns->data,
+            add_difference<2>(frames[0].chroma, frames[i].chroma, row, frames[i].is_warped, columns->data,
                               differences);
             uint16_t* const weight = weights[i]->row(row);
             for (int x = 0; x < size.width; ++x) {
@@ -166,10 +167,9 @@ Grid<uint16_t> grid_of(Plane<const uint16_t> blocks) {
 }
 
 // Weights are enlarged 8 times for luma, and 4 times for colours, whose two channels share one.
-template <int channels> VECTOR_CODE void average_row(std::span<const Frame> frames,
-                                                     Plane<const uint8_t> Frame::*plane,
-                                                     std::span<const Grid<uint16_t>> weights, bool are_warped,
-                                                     int y, Plane<uint8_t> out) {
+template <int channels>
+VECTOR_CODE void average_row(std::span<const AlignedFrame> frames, Plane<const uint8_t> Frame::*plane,
+                             std::span<const Grid<uint16_t>> weights, int y, Plane<uint8_t> out) {
     for (int begin = 0; begin < out.width; begin += enlarged_at_once) {
         const int count = std::min(enlarged_at_once, out.width - begin);
         int sums[enlarged_at_once] = {};   // in halves
@@ -178,8 +178,7 @@ template <int channels> VECTOR_CODE void average_row(std::span<const Frame> fram
             enlarge<channels == 1 ? 3 : 2>(weights[i], begin / channels, y, count / channels, enlarged);
             for (int x = 0; x < count / channels; ++x)
                 for (int k = 0; k < channels; ++k) share[x * channels + k] = enlarged[x];
-            // Warps round down: without the half level that they take, pictures get darker and greener.
-            const int lacking = i && are_warped;
+            const int lacking = frames[i].is_warped;
             const uint8_t* const samples = (frames[i].*plane).row(y) + begin;
             for (int x = 0; x < count; ++x) {
                 const int16_t sample = 2 * samples[x] + lacking, weight = share[x];
@@ -219,7 +218,7 @@ std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
     return noise;
 }
 
-Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s) {
+Average ko_qv_mfnr(std::span<const AlignedFrame> frames, const MfnrSettings& s) {
     const Blocks blocks = compared(frames, s);
     ko_qv_log_pgm_frame("WEIGHT_MAP", blocks.weights[0], 5);
     const Image<uint16_t> ghosts = ghost_map(blocks.weights[0], s);
@@ -231,9 +230,8 @@ Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& s) {
 
     const Nv12<uint8_t> out = average.picture;
     parallel_for(out.luma.height, [&](int y) {
-        average_row<1>(frames, &Frame::luma, weights, s.are_warped, y, out.luma);
-        if (y < out.chroma.height)
-            average_row<2>(frames, &Frame::chroma, weights, s.are_warped, y, out.chroma);
+        average_row<1>(frames, &Frame::luma, weights, y, out.luma);
+        if (y < out.chroma.height) average_row<2>(frames, &Frame::chroma, weights, y, out.chroma);
     });
     ko_qv_log_ko_frame("Mfnr", {out});
     return average;

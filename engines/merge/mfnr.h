@@ -7,6 +7,7 @@
 
 #include "core/image.h"
 #include "engines/enhance/guided_filter.h"
+#include "engines/registration/aligned_frame.h"
 
 // The most that blocks of each level of luma differ by noise alone. `differences` are those between the first
 // frame and each other one: the mean squares of blocks of 8x8 pixels.
@@ -20,14 +21,13 @@ struct MfnrSettings {
     int erode_radius = 3;     // how far ghosts grow, in blocks of 8x8 pixels
     int smooth_radius = 2;    // how softly they end
     int epsilon = 0;          // the most that the filter may smooth, in squared levels
-    bool are_warped = true;   // all frames but the first
 };
 
-// What at least two frames show on average. They lie on top of each other and have one size.
+// What at least two frames of one size show on average
 struct Average {
     Nv12Image picture;
     Grid<uint16_t> epsilons;   // of the filter that smooths away what noise is left in each block
 };
-Average ko_qv_mfnr(std::span<const Frame> frames, const MfnrSettings& settings);
+Average ko_qv_mfnr(std::span<const AlignedFrame> frames, const MfnrSettings& settings);
 // The second half needs no frame any more: their memory is free for it.
 void sfnr(const Average& average, Nv12<uint8_t> out);

@@ -17,18 +17,20 @@ std::vector<GlobalMotion> find_motions(std::span<const Frame> burst) {
     return motions;
 }
 
-std::vector<GlobalMotion> put_onto_first(std::vector<Frame>& burst, std::vector<Nv12Image>& warped) {
-    const std::vector<GlobalMotion> motions = find_motions(burst);
-    const int count = static_cast<int>(motions.size());
+std::vector<GlobalMotion> put_onto_first(std::vector<AlignedFrame>& burst, std::vector<Nv12Image>& warped) {
+    const std::vector<GlobalMotion> motions = find_motions(std::vector<Frame>(burst.begin(), burst.end()));
     const StepTimer step("Warping", 2);
-    warped.resize(count);
-    parallel_for(count, [&](int i) {
-        if (motions[i].is_lost) return;
+    warped.resize(motions.size());
+    parallel_for(static_cast<int>(motions.size()), [&](int i) {
+        const auto& [motion, is_lost] = motions[i];
+        if (is_lost || ko_qv_motion_matrix_is_identity(motion)) return;
         warped[i] = Nv12Image(burst[0].luma.size());
-        ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
+        ko_qv_warp_host(burst[i + 1], motion, warped[i]);
+        burst[i + 1] = {warped[i], true};
     });
-    burst.resize(1);
-    for (int i = 0; i < count; ++i)
-        if (!motions[i].is_lost) burst.push_back(warped[i]);
+    std::vector<AlignedFrame> usable{burst[0]};
+    for (size_t i = 0; i < motions.size(); ++i)
+        if (!motions[i].is_lost) usable.push_back(burst[i + 1]);
+    burst = std::move(usable);
     return motions;
 }

@@ -40,7 +40,6 @@ UllV1Settings ko_qv_set_algo_params(const UllTuning& t, const ko_qv_ull_runtime_
     s.mfnr.noise_sigma = noise;
     s.mfnr.ghost_ratio = 1.7 - 0.7 * t.deghost_strength / 255;
     s.mfnr.epsilon = epsilon(noise);
-    s.mfnr.are_warped = !config.ignore_frames;
 
     const bool tones_stay = config.gain_factor_2 >= 3 || frames == 1;
     if (tones_stay) LOG_INFO(tag, "SCE fallback");

@@ -11,7 +11,7 @@ class UllV1Cpu : public UllV1Composition {
     explicit UllV1Cpu(std::span<const Frame> burst) : burst_(burst.begin(), burst.end()) {}
 
     std::vector<GlobalMotion> align() override { return put_onto_first(burst_, aligned_); }
-    std::vector<Frame> burst() override { return burst_; }
+    std::vector<Frame> burst() override { return {burst_.begin(), burst_.end()}; }
     void blend(const MfnrSettings& settings) override {
         const ZelSize size = burst_[0].luma.size();
         if (burst_.size() == 1) {
@@ -31,7 +31,7 @@ class UllV1Cpu : public UllV1Composition {
     Frame picture() override { return picture_; }
 
   private:
-    std::vector<Frame> burst_;
+    std::vector<AlignedFrame> burst_;
     std::vector<Nv12Image> aligned_;
     Nv12Image picture_;
 };

@@ -25,11 +25,11 @@ class UllV2Cpu : public UllV2Composition {
         ::denoise_chroma(picture_, variance_, settings, picture_.chroma);
     }
 
-    std::vector<Frame> burst() override { return burst_; }
+    std::vector<Frame> burst() override { return {burst_.begin(), burst_.end()}; }
     Frame picture() override { return latest_; }
 
   private:
-    std::vector<Frame> burst_;
+    std::vector<AlignedFrame> burst_;
     const Nv12<uint8_t> picture_;
     std::vector<Nv12Image> aligned_;
     Image<uint8_t> blended_;        // luma; the colours are blended in the picture

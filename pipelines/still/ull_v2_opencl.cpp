@@ -32,16 +32,14 @@ class UllV2Opencl : public UllV2Composition {
           blended_(engines.blended.of_size(engines.device, picture.luma.size())[0]) {}
 
     std::vector<GlobalMotion> align() override {
-        const std::vector<GlobalMotion> motions = find_motions(host_frames_);
-        for (int i = 0; i < 2; ++i) {
-            usable_[i] = !motions[i].is_lost;
-            if (usable_[i]) engines_.warp.run(frames_[i + 1], motions[i].motion, aligned_[i]);
-        }
+        motions_ = find_motions(host_frames_);
+        for (int i = 0; i < 2; ++i)
+            if (!motions_[i].is_lost) engines_.warp.run(frames_[i + 1], motions_[i].motion, aligned_[i]);
         engines_.device.finish_if_timed();
-        return motions;
+        return motions_;
     }
     void blend(const BlendSettings& settings) override {
-        variance_ = engines_.blend.run(frames_[0], aligned_, usable_, settings, blended_);
+        variance_ = engines_.blend.run(frames_[0], aligned_, motions_, settings, blended_);
         engines_.device.finish_if_timed();
         latest_ = {&blended_.luma, &blended_.chroma};
     }
@@ -60,7 +58,7 @@ class UllV2Opencl : public UllV2Composition {
     std::vector<Frame> burst() override {
         std::vector<Frame> burst{host_frames_[0]};
         for (int i = 0; i < 2; ++i)
-            if (usable_[i])
+            if (!motions_[i].is_lost)
                 burst.push_back(seen_.emplace_back(host_copy(aligned_[i].luma, aligned_[i].chroma)));
         return burst;
     }
@@ -71,10 +69,10 @@ class UllV2Opencl : public UllV2Composition {
     const std::span<const Frame> host_frames_;
     const DeviceNv12<const uint8_t> frames_[3];
     const DeviceNv12<uint8_t> picture_;
+    std::vector<GlobalMotion> motions_;   // of the second and the third frame
     const std::array<DeviceNv12<uint8_t>, 2>& aligned_;
     const DeviceNv12<uint8_t>& blended_;
     DeviceImage<float> variance_;   // of the noise that is left in each block
-    bool usable_[2]{};
     struct {
         const DeviceImage<uint8_t>*luma, *chroma;
     } latest_{};

@@ -32,7 +32,7 @@ static void low_light(benchmark::State& state, int step) {
     const Nv12Image frames[] = {still_life(size, 0.01f, 1), still_life(size, 0.01f, 2),
                                 still_life(size, 0.01f, 3)},
                     out(size);
-    const std::vector<Frame> burst(std::begin(frames), std::end(frames));
+    const std::vector<AlignedFrame> burst{{frames[0], false}, {frames[1], true}, {frames[2], true}};
     const Image<float> variance(blocks_of(size));
     blend(burst, BlendSettings(128, noise), out, variance);
     for (auto _ : state) {

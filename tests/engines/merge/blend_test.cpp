@@ -26,21 +26,24 @@ float variance(const Samples& s) {
     return squares / s.size() - mean(s) * mean(s);
 }
 
-constexpr float half_level = 0.5f / 256;   // that warped frames lack
+float lacking(const AlignedFrame& frame) { return frame.is_warped ? 0.5f / 256 : 0; }
 
 // The blend as it is defined
-Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& settings, Floats& noise_left) {
+Nv12Image blended(const std::vector<AlignedFrame>& frames, const BlendSettings& settings,
+                  Floats& noise_left) {
     const Plane<const uint8_t> luma = frames[0].luma, chroma = frames[0].chroma;
     const int headroom = static_cast<int>(std::ceil(std::log2(frames.size() + 1)));
     const float noise = settings.noise_threshold * 2 * settings.noise_variance / 64;
     const float detail_weight = settings.shift_threshold / noise;
-    const auto blocks = [](const Image<uint8_t>& luma) {
-        return resampled(floats_of(luma), 8, (luma->width + 7) / 8, (luma->height + 7) / 8, triangle);
+    const auto blocks = [](const AlignedFrame& frame) {
+        const auto [width, height] = blocks_of(frame.luma.size());
+        const Floats means = resampled(floats_of(frame.luma), 8, width, height, triangle);
+        return floats_of(width, height, [&](int x, int y) { return means.at(x, y) + lacking(frame); });
     };
 
     std::vector<Image<float>> means;
-    for (const Nv12Image& frame : frames) {
-        const Floats from = blocks(frame.luma);
+    for (const AlignedFrame& frame : frames) {
+        const Floats from = blocks(frame);
         means.push_back(
             picture_of<float>({from.width, from.height}, [&](int x, int y) { return from.at(x, y); }));
     }
@@ -52,14 +55,15 @@ Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& set
         return (of_base + std::clamp(difference, -rest, rest)) / 256.0f;
     };
 
-    const Floats base = blocks(frames[0].luma);
+    const Floats base = blocks(frames[0]);
     const Floats base_detail = window(base, 3, variance);
     Floats sum = floats_of(luma), colour = floats_of(chroma),
-           weights = floats_of(base.width, base.height, [](int, int) { return 1.0f; });
+           weights = floats_of(base.width, base.height, [](int, int) { return 1.0f; }),
+           lost = floats_of(base.width, base.height, [](int, int) { return 0.0f; });
     for (size_t i = 1; i < frames.size(); ++i) {
-        const Floats frame = blocks(frames[i].luma), detail = window(frame, 3, variance);
+        const Floats frame = blocks(frames[i]), detail = window(frame, 3, variance);
         Floats map = floats_of(base.width, base.height, [&](int x, int y) {
-            const float difference = frame.at(x, y) + half_level - on_grid(base.at(x, y), 16, 16);
+            const float difference = frame.at(x, y) - on_grid(base.at(x, y), 16, 16);
             const float allowed = std::min(on_grid(base_detail.at(x, y) * detail_weight, 16, 8),
                                            detail.at(x, y) * detail_weight);
             return (allowed + 1) * noise >= difference * difference ? 1.0f : 0.0f;
@@ -71,33 +75,37 @@ Nv12Image blended(const std::vector<Nv12Image>& frames, const BlendSettings& set
         const Floats luma_weight = resampled(map, 1 / 8.0f, luma.width, luma.height, triangle);
         const Floats chroma_weight = resampled(map, 1 / 4.0f, chroma.width / 2, chroma.height, triangle);
         sum = floats_of(luma.width, luma.height, [&](int x, int y) {
-            return on_grid(without_change(frames[i].luma->row(y)[x], luma.row(y)[x]) * luma_weight.at(x, y) +
+            return on_grid(without_change(frames[i].luma.row(y)[x], luma.row(y)[x]) * luma_weight.at(x, y) +
                                sum.at(x, y),
                            16, 16 - headroom);
         });
         colour = floats_of(chroma.width, chroma.height, [&](int x, int y) {
             return on_grid(
-                without_change(frames[i].chroma->row(y)[x], chroma.row(y)[x]) * chroma_weight.at(x / 2, y) +
+                without_change(frames[i].chroma.row(y)[x], chroma.row(y)[x]) * chroma_weight.at(x / 2, y) +
                     colour.at(x, y),
                 16, 16 - headroom);
         });
         weights =
             floats_of(base.width, base.height, [&](int x, int y) { return weights.at(x, y) + map.at(x, y); });
+        lost = floats_of(base.width, base.height,
+                         [&](int x, int y) { return lost.at(x, y) + lacking(frames[i]) * map.at(x, y); });
     }
-    const Floats luma_weight = resampled(weights, 1 / 8.0f, luma.width, luma.height, triangle);
-    const Floats chroma_weight = resampled(weights, 1 / 4.0f, chroma.width / 2, chroma.height, triangle);
     noise_left = floats_of(base.width, base.height, [&](int x, int y) {
         const float w = weights.at(x, y);
         return settings.noise_variance / ((0.15f * w + 0.85f) * w);
     });
-    const auto pixel = [](float sum, float weight) {
-        return code_of((sum + (weight - 1) * half_level) / weight);
+    const auto normalised = [&](const Floats& sum, int channels) {
+        const auto at_full_size = [&](const Floats& blocks) {
+            return resampled(blocks, channels / 8.0f, sum.width / channels, sum.height, triangle);
+        };
+        const Floats weight = at_full_size(weights), missing = at_full_size(lost);
+        return picture_of<uint8_t>({sum.width, sum.height}, [&](int x, int y) {
+            return code_of((sum.at(x, y) + missing.at(x / channels, y)) / weight.at(x / channels, y));
+        });
     };
     Nv12Image out(luma.size());
-    out.luma = picture_of<uint8_t>(luma.size(),
-                                   [&](int x, int y) { return pixel(sum.at(x, y), luma_weight.at(x, y)); });
-    out.chroma = picture_of<uint8_t>(
-        chroma.size(), [&](int x, int y) { return pixel(colour.at(x, y), chroma_weight.at(x / 2, y)); });
+    out.luma = normalised(sum, 1);
+    out.chroma = normalised(colour, 2);
     return out;
 }
 
@@ -107,12 +115,13 @@ TEST(Blend, EqualsTheDefinition) {
         for (int count : {1, 2, 4}) {
             std::vector<Nv12Image> frames;
             for (int i = 0; i < count; ++i) frames.push_back(still_life(size, 0.012f, 5 + i, 60 + 30 * i));
-            const std::vector<Nv12<const uint8_t>> views(frames.begin(), frames.end());
+            std::vector<AlignedFrame> views(frames.begin(), frames.end());
+            for (int i = 2; i < count; ++i) views[i].is_warped = true;
             Nv12Image out(size);
             const Image<float> noise_left(blocks_of(size));
             blend(views, settings, out, noise_left);
             Floats expected_noise;
-            const Nv12Image expected = blended(frames, settings, expected_noise);
+            const Nv12Image expected = blended(views, settings, expected_noise);
             EXPECT_TRUE(same_samples(out.luma, expected.luma)) << size.width << ", " << count;
             EXPECT_TRUE(same_samples(out.chroma, expected.chroma)) << size.width << ", " << count;
             EXPECT_FLOAT_EQ(noise_left->row(0)[0], expected_noise.at(0, 0));
@@ -129,8 +138,8 @@ template <class Level> Nv12Image blended_burst(ZelSize size, const Level& level)
         });
     }
     Nv12Image out(size);
-    blend(std::vector<Frame>(frames.begin(), frames.end()), {128, {26 * 1.52588e-5f, -33 * 3.05176e-5f, 24}},
-          out, Image<float>(blocks_of(size)));
+    blend(std::vector<AlignedFrame>{{frames[0], false}, {frames[1], true}, {frames[2], true}},
+          {128, {26 * 1.52588e-5f, -33 * 3.05176e-5f, 24}}, out, Image<float>(blocks_of(size)));
     return out;
 }
 

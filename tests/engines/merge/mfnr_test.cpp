@@ -42,7 +42,7 @@ double enlarged(const Floats& blocks, int factor, int x, int y) {
 }
 
 // The noise reduction as it is defined, one sample after the other
-Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
+Nv12Image reduced(const std::vector<AlignedFrame>& frames, const MfnrSettings& s) {
     const ZelSize size = frames[0].luma.size();
     const auto blocks = [&](const auto& formula) {
         Floats plane{(size.width + 7) / 8, (size.height + 7) / 8, {}};
@@ -52,7 +52,7 @@ Nv12Image reduced(const std::vector<Frame>& frames, const MfnrSettings& s) {
         });
         return plane;
     };
-    const auto lacking = [&](size_t i) { return i && s.are_warped ? 0.5 : 0; };
+    const auto lacking = [&](size_t i) { return frames[i].is_warped ? 0.5 : 0; };
     const double strictness =
         std::min(std::floor(8192 * 60 / std::ceil(2 * s.noise_sigma * s.noise_sigma)), 32768.0);
 
@@ -160,15 +160,13 @@ TEST(Mfnr, EverySampleFollowsItsDefinition) {
         for (const int count : {2, 8}) {
             std::vector<TightFrame> tight;
             for (int i = 0; i < count; ++i) tight.emplace_back(still_life(size, 0.012f, 5 + i, 60 + 30 * i));
-            std::vector<Frame> frames;
-            for (const TightFrame& t : tight) frames.push_back(t.frame);
-            MfnrSettings settings = at_gain_32;
-            settings.are_warped = count == 8;
-            const Nv12Image expected = reduced(frames, settings);
+            std::vector<AlignedFrame> frames;
+            for (int i = 0; i < count; ++i) frames.push_back({tight[i].frame, i > 2});
+            const Nv12Image expected = reduced(frames, at_gain_32);
             for (const int threads : {1, 8}) {
                 const ThreadLimit limit(threads);
                 const TightFrame out(flat(size, 77));
-                sfnr(ko_qv_mfnr(frames, settings), out.frame);
+                sfnr(ko_qv_mfnr(frames, at_gain_32), out.frame);
                 EXPECT_EQ(out.luma, TightFrame::bytes_of(expected.luma)) << size.width << ", " << count;
                 EXPECT_EQ(out.chroma, TightFrame::bytes_of(expected.chroma)) << size.width << ", " << count;
             }
@@ -178,7 +176,9 @@ TEST(Mfnr, EverySampleFollowsItsDefinition) {
 TEST(Mfnr, EqualFramesStayAsTheyAre) {
     const Nv12Image picture = still_life({203, 101}, 0.02f, 1), out({203, 101});
     for (size_t count = 2; count <= 8; ++count) {
-        sfnr(ko_qv_mfnr(std::vector<Frame>(count, picture), at_gain_32), out);
+        std::vector<AlignedFrame> frames(count, {picture, true});
+        frames[0].is_warped = false;
+        sfnr(ko_qv_mfnr(frames, at_gain_32), out);
         EXPECT_TRUE(same_samples(out, picture)) << count;
     }
 }
@@ -197,9 +197,7 @@ TEST(Mfnr, WhatMovesKeepsItsTexture) {
         });
     }
     const Nv12Image out(size);
-    MfnrSettings settings = at_gain_32;
-    settings.are_warped = false;
-    sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+    sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
     double shown = 0, all = 0;
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < 150; ++x) {
@@ -221,11 +219,11 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
             images.push_back(rendered(size, {identity, sensor_noise(gain), 1u + i}, [](double, double) {
                 return Rgb{0.5f, 0.5f, 0.5f};
             }));
-        const MfnrSettings settings{
-            .noise_sigma = noise_sigma, .ghost_ratio = 1.398, .epsilon = 90, .are_warped = false};
+        const MfnrSettings settings{.noise_sigma = noise_sigma, .ghost_ratio = 1.398, .epsilon = 90};
         const Nv12Image out(size);
         for (int count = 2; count <= 8; ++count) {
-            sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.begin() + count), settings), out);
+            sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.begin() + count), settings),
+                 out);
             double squares = 0;
             for (int y = 0; y < size.height; ++y)
                 for (int x = 0; x < size.width; ++x) squares += std::pow(out.luma->row(y)[x] - 127.5, 2);
@@ -249,9 +247,7 @@ TEST(Mfnr, ADarkWallLosesItsNoiseBesideBlack) {
         });
     }
     const Nv12Image out(size);
-    MfnrSettings settings = at_gain_32;
-    settings.are_warped = false;
-    sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+    sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
     double squares = 0;
     for (int y = 0; y < size.height; ++y)
         for (int x = 32; x < 80; ++x) squares += std::pow(out.luma->row(y)[x] - 20, 2);
@@ -279,9 +275,7 @@ TEST(Mfnr, WhatMovesAppearsOnce) {
             });
         }
         const Nv12Image out(size);
-        MfnrSettings settings = at_gain_32;
-        settings.are_warped = false;
-        sfnr(ko_qv_mfnr(std::vector<Frame>(images.begin(), images.end()), settings), out);
+        sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
         for (int disc = 0; disc < 4; ++disc) {
             double sum = 0, blue_sum = 0;
             int count = 0;

@@ -51,15 +51,20 @@ TEST_F(Ull, BurstsLoseTheirNoise) {
     }
 }
 
-// Though nothing there tells how the frames lie on each other.
-TEST_F(Ull, APlainWallLosesItsNoise) {
-    Burst burst(width, height, 4);
-    for (int i = 0; i < 4; ++i)
-        render(
-            [](double, double) {
-                return Rgb{0.4f, 0.4f, 0.4f};
-            },
-            {identity, sensor_noise(32), 10u + i}, burst.frames[i]);
+// Nothing there tells how the frames lie on each other.
+struct PlainWall : Ull {
+    PlainWall() {
+        for (uint32_t i = 0; i < 3; ++i)
+            render(
+                [](double, double) {
+                    return Rgb{0.4f, 0.4f, 0.4f};
+                },
+                {identity, sensor_noise(32), 10 + i}, burst.frames[i]);
+    }
+    Burst burst{width, height, 3};
+};
+
+TEST_F(PlainWall, LosesItsNoise) {
     ASSERT_EQ(compose(burst, 32), 0);
     double sum = 0, squares = 0;
     for (int y = 0; y < height; ++y)
@@ -69,6 +74,17 @@ TEST_F(Ull, APlainWallLosesItsNoise) {
         }
     const double mean = sum / (width * height);
     EXPECT_LE(std::sqrt(squares / (width * height) - mean * mean), 0.9);
+}
+
+TEST_F(PlainWall, StaysGrey) {
+    for (const int target : {KO_QV_TARGET_CPU, KO_QV_TARGET_REFERENCE_V2, KO_QV_TARGET_GPU_V2}) {
+        ASSERT_EQ(::compose(context, target, burst, at_gain(32)), 0);
+        const Plane<const uint8_t> colour = nv12_view(*burst.out).chroma;
+        double sum = 0;
+        for (int y = 0; y < colour.height; ++y)
+            sum += std::accumulate(colour.row(y), colour.row(y) + colour.width, 0);
+        EXPECT_NEAR(sum / colour.height / colour.width, 128, 0.05) << target;
+    }
 }
 
 // Where the ball was in the other frames, nothing of it may remain.
