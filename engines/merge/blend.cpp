@@ -203,13 +203,11 @@ std::vector<BlockMap> blend_weights(std::span<const Plane<float>> luma, const Bl
 
 int most_noise(std::span<const Plane<float>> luma, const std::vector<BlockMap>& weights) {
     std::vector<BlockDifference> blocks;
-    const int width = luma[0].width, count = width * luma[0].height, step = 1 + count / 512;
     for (size_t frame = 0; frame < weights.size(); ++frame)
-        for (int i = 0; i < count; i += step) {
-            const int x = i % width, y = i / width;
+        for_some_blocks(luma[0].size(), [&](int x, int y) {
             const float base = luma[0].row(y)[x], other = luma[frame + 1].row(y)[x];
             if (weights[frame]->row(y)[x]) blocks.push_back({base, std::abs(other - base)});
-        }
+        });
     const std::vector<BlockDifference> groups = noise_groups(std::move(blocks), 2);
     if (groups.empty()) return 127;
     // A quiet sky may fill most of a picture, so the noisiest group counts.

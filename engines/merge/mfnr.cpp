@@ -199,16 +199,14 @@ void smooth(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> from
 std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
                                        const std::vector<Image<float>>& differences) {
     std::vector<BlockDifference> blocks;
-    const auto [width, height] = differences[0]->size();
-    const int step = 1 + width * height / 512;
-    for (int i = 0; i < width * height; i += step) {
-        const int x = i % width, y = i / width;
-        const float difference = differences[i / step % differences.size()]->row(y)[x];
-        // Near black and white, noise is cut off.
-        const int level = level_of(luma, x, y), room = std::min(level, 255 - level);
-        if (difference > 0.25f && room * room > 3 * difference)
-            blocks.push_back({static_cast<float>(level), difference});
-    }
+    for (const Image<float>& frame : differences)
+        for_some_blocks(frame->size(), [&](int x, int y) {
+            const float difference = frame->row(y)[x];
+            // Near black and white, noise is cut off.
+            const int level = level_of(luma, x, y), room = std::min(level, 255 - level);
+            if (difference > 0.25f && room * room > 3 * difference)
+                blocks.push_back({static_cast<float>(level), difference});
+        });
     std::array<float, 256> noise;
     noise.fill(65535);
     // Most may have moved, or lost fine detail to the warp. The few that differ least show noise alone, and

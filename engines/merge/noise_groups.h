@@ -2,14 +2,24 @@
 // that.
 #pragma once
 #include <algorithm>
+#include <cmath>
 #include <vector>
+
+#include "zel/core/types.h"
 
 struct BlockDifference {
     float luma, difference;
 };
 
+// Calls body(x, y) for some hundred blocks from all over a picture, or for all if it has few.
+template <class Body> void for_some_blocks(ZelSize blocks, const Body& body) {
+    const int apart = 1 + static_cast<int>(std::sqrt(blocks.width * blocks.height / 1024.0));
+    for (int y = 0; y < blocks.height; y += apart)
+        for (int x = 0; x < blocks.width; x += apart) body(x, y);
+}
+
 // 8 groups from dark to bright: the luma from which each one counts, and the difference that one in `share`
-// of its blocks doesn't reach. Nothing if there are hardly any blocks; some hundred are enough.
+// of its blocks doesn't reach. Nothing if there are hardly any blocks.
 inline std::vector<BlockDifference> noise_groups(std::vector<BlockDifference> blocks, int share) {
     constexpr size_t count = 8;
     std::vector<BlockDifference> groups;

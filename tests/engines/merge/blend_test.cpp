@@ -175,6 +175,16 @@ TEST(Blend, TheGroundLosesItsNoiseBelowAQuietSky) {
     EXPECT_LT(std::sqrt(squares / size.width / (size.height - horizon)), 3.7);
 }
 
+// The first column shows a black border, say.
+TEST(Blend, OneColumnOfBlocksDoesNotTellTheNoise) {
+    const ZelSize blocks{64, 508};
+    const Image<float> base = picture_of<float>(blocks, [](int, int) { return 0.5f; }),
+                       other = picture_of<float>(blocks, [](int x, int) { return x ? 0.52f : 0.5f; });
+    std::vector<Image<uint8_t>> weights;
+    weights.push_back(picture_of<uint8_t>(blocks, [](int, int) { return 1; }));
+    EXPECT_GT(most_noise(std::vector<Plane<float>>{base, other}, weights), 100);
+}
+
 // The sensor's model passes through 0 near a gain of 2.5.
 TEST(Blend, SettingsAreFiniteAtEveryGain) {
     for (float gain = 0; gain < 256; gain += 1 / 256.0f) {
