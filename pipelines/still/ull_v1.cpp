@@ -45,8 +45,11 @@ UllV1Settings ko_qv_set_algo_params(const UllTuning& t, const ko_qv_ull_runtime_
     if (tones_stay) LOG_INFO(tag, "SCE fallback");
     s.sce = sce_tuned({t.luma_nr_strength, t.chroma_nr_strength, t.enhancement_strength});
     s.sce.de_thr_high = 1 + 14.9f * t.luma_nr_strength / 255;
-    s.sce =
-        sce_runtime_settings(s.sce, {tones_stay, 1, smoothing_epsilon(noise, t.chroma_nr_strength), -1, 1});
+    s.sce = sce_runtime_settings(s.sce, {.force_min_gce_y_high = tones_stay,
+                                         .chroma_denoise = 1,
+                                         .chroma_epsilon = smoothing_epsilon(noise, t.chroma_nr_strength),
+                                         .roi_ratio = -1,
+                                         .total_gain = 1});
     return s;
 }
 

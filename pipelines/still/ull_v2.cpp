@@ -10,8 +10,8 @@
 #include "core/timer.h"
 #include "core/tuning.h"
 #include "engines/enhance/sce.h"
+#include "engines/merge/mix.h"
 #include "pipelines/still/dump.h"
-#include "platform/parallel.h"
 
 static constexpr char tag[] = "KO_QV_ULL_V2";
 
@@ -20,13 +20,29 @@ static int enhanced_share(float gain) {
     return static_cast<int>(ko_qv_map_clamped_linear(8, 16, 0, 255, gain));
 }
 
-static void mix(Plane<const uint8_t> plain, int share, Plane<uint8_t> out) {
-    parallel_for(out.height, [&](int y) {
-        const uint8_t* const from = plain.row(y);
-        uint8_t* const to = out.row(y);
-#pragma GCC ivdep   // the planes are apart
-        for (int x = 0; x < out.width; ++x) to[x] = (from[x] * (255 - share) + to[x] * share + 127) / 255;
-    });
+// Enhances a clean picture. The lower the gain, the more the first frame shows instead.
+static void enhance(const UllTuning& tuning, float gain, const Frame& first, Nv12<uint8_t> picture) {
+    const int share = enhanced_share(gain);
+    Image<uint8_t> clean_chroma;
+    if (share < 255) copy(picture.chroma, clean_chroma = Image<uint8_t>(picture.chroma.size()));
+    if (tuning.enhancement_strength) {
+        const StepTimer step("SCE", 5);
+        const ko_qv_sce_settings settings = sce_runtime_settings(
+            sce_tuned({tuning.luma_nr_strength, tuning.chroma_nr_strength, tuning.enhancement_strength}),
+            {.force_min_gce_y_high = 0,
+             .chroma_denoise = 0,
+             .chroma_epsilon = 120,
+             .roi_ratio = 4,
+             .total_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f))});
+        log_sce_settings(settings);
+        ko_qv_sce(settings, picture);
+    }
+    ko_qv_log_ko_frame("SCE_OUT", {picture});
+    if (share == 255) return;
+    LOG_INFO(tag, "Blending strength is %f", share / 255.0);
+    mix(first.luma, share, picture.luma);
+    // The enhanced colours suit the enhanced luma alone: on the first frame's they would be too strong.
+    mix(clean_chroma, share, picture.chroma);
 }
 
 void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
@@ -67,25 +83,7 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     dump("SFNR_UV_OUT");
     composition->finish();
     composition.reset();   // Devices let go of the host's picture before it is enhanced.
-
-    const int share = enhanced_share(gain);
-    Image<uint8_t> clean_chroma;
-    if (share < 255) copy(picture.chroma, clean_chroma = Image<uint8_t>(picture.chroma.size()));
-    if (tuning.enhancement_strength) {
-        const StepTimer step("SCE", 5);
-        const auto whole_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f));
-        const ko_qv_sce_settings settings = sce_runtime_settings(
-            sce_tuned({tuning.luma_nr_strength, tuning.chroma_nr_strength, tuning.enhancement_strength}),
-            {0, 0, 120, 4, whole_gain});
-        log_sce_settings(settings);
-        ko_qv_sce(settings, picture);
-    }
-    if (dumps) ko_qv_log_ko_frame("SCE_OUT", {picture});
-    if (share == 255) return;
-    LOG_INFO(tag, "Blending strength is %f", share / 255.0);
-    mix(frames[0].luma, share, picture.luma);
-    // The enhanced colours suit the enhanced luma alone: on the first frame's they would be too strong.
-    mix(clean_chroma, share, picture.chroma);
+    enhance(tuning, gain, frames[0], picture);
 }
 
 UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container) {
