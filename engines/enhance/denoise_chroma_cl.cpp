@@ -8,8 +8,8 @@ DenoiseChromaCl::DenoiseChromaCl(ko_qv_opencl_handler& device)
     : device_(device),
       reduce_luma_(device, program, "reduce_luma"),
       reduce_chroma_(device, program, "reduce_chroma"),
-      smooth_(device, program, "smooth"),
-      enlarge_(device, program, "enlarge") {}
+      smooth_(device, program, "smooth_chroma"),
+      enlarge_(device, program, "enlarge_chroma") {}
 
 void DenoiseChromaCl::run(const DeviceImage<uint8_t>& luma, const DeviceImage<uint8_t>& chroma,
                           const DeviceImage<float>& variance, const DenoiseChromaSettings& settings,
