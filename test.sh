@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Builds everything and runs all tests, then the same under the address and undefined-behaviour sanitizers.
+# Builds everything and runs all tests, then most of them under the address and undefined-behaviour sanitizers.
 set -eu
 cd "$(dirname "$0")"
 ./install.sh g++ cmake ninja-build libtbb-dev libpng-dev libgtest-dev libbenchmark-dev opencl-headers \

@@ -11,7 +11,7 @@ template <class Sample> DevicePlane shape_of(Plane<Sample> plane) {
     return {0, plane.width, plane.height, plane.stride / int{sizeof(Sample)}};
 }
 
-// Calls step(first, y) for each `samples_at_once` samples of a row,
+// Calls step(first, y) for each `samples_at_once` samples of a row, or blocks of 2x2 samples,
 template <class Step> VECTOR_CODE void for_row(int width, int y, const Step& step) {
     for (int first = 0; first < width; first += samples_at_once) step(first, y);
 }

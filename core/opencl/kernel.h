@@ -26,7 +26,8 @@ class ko_qv_opencl_kernel {
     ko_qv_opencl_kernel(ko_qv_opencl_handler& device, cl_program program, const char* kernel,
                         const std::string& name);
 
-    // A work item for each `samples_at_once` samples of a row. The last ones of a row may have none.
+    // A work item for each `samples_at_once` samples of a row, or blocks of 2x2 samples. The last ones of a
+    // row may have none.
     template <class... Arguments> void run(ZelSize samples, const Arguments&... arguments) {
         set_all(arguments...);
         enqueue_samples(samples);

@@ -19,7 +19,7 @@ struct ReleaseDeviceMemory {
     void operator()(cl_mem memory) const;
 };
 
-// Memory that kernels see as `global Value*`. Copies share it.
+// Memory that kernels see as `global Value*` or `constant Value*`. Copies share it.
 class DeviceMemory {
   public:
     DeviceMemory() = default;

@@ -48,7 +48,7 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     const bool is_whole = arithmetic == whole_numbers, has_mask = params.tables.use_exclusion_mask;
     if (has_mask)
         grow_comparable(comparable, amplify, comparable_grown);
-    else if (is_whole)   // there, weights are always multiplied by the map, whose 255 / 256 isn't quite 1
+    else if (is_whole)   // weights are always multiplied by `comparable` then, and 255 / 256 isn't quite 1
         for (int y = 0; y < size.height; ++y) std::fill_n(comparable_grown->row(y), size.width, 255);
     replace(matched, {luma->data, chroma->data, has_mask || is_whole ? comparable_grown->data : nullptr, map},
             params.motion, frame);

@@ -21,8 +21,8 @@ struct DeghostSettings {
     uint8_t luma_erosion_gain, chroma_erosion_gain;
     uint8_t luma_dilation_gain = 150, chroma_dilation_gain = 150;
     uint8_t range_low, range_high;   // levels of both frames that can be compared, in every channel
-    // Where one channel is white, the others speak for it, and pixels that can't be compared aren't taken
-    // from the reference.
+    // Where one channel is white, the others speak for it, and pixels that can't be compared, by the map
+    // `comparable`, aren't taken from the reference.
     bool use_exclusion_mask;
     int top_ramp_length;   // levels at the top whose matches lead to a common white
 };

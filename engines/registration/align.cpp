@@ -8,12 +8,12 @@ GlobalMotion checked(const std::optional<Motion>& found, ZelSize frame) {
     return {*found, ko_qv_warp_exceeds_envelope(frame, *found)};
 }
 
-int levels_to_compare(ZelSize frame) {
+int pyramid_depth(ZelSize frame) {
     const int longer_side = std::max(frame.width, frame.height);
     return std::clamp(static_cast<int>(std::ceil(std::log2(longer_side / 64.0))), 1, 4);
 }
 
-Pyramid reference_pyramid(Plane<const uint8_t> luma) { return Pyramid(luma, levels_to_compare(luma.size())); }
+Pyramid reference_pyramid(Plane<const uint8_t> luma) { return Pyramid(luma, pyramid_depth(luma.size())); }
 
 GlobalMotion ko_qv_global_me(const Pyramid& reference, Plane<const uint8_t> frame) {
     return checked(ko_qv_fit_model(reference, Pyramid(frame, reference.levels())), frame.size());

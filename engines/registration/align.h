@@ -12,6 +12,6 @@ GlobalMotion checked(const std::optional<Motion>& found, ZelSize frame);
 
 // How many levels of their pyramids are compared: the longer side of the smallest is 65 to 128 samples, but
 // that of large frames more, as there are at most 4.
-int levels_to_compare(ZelSize frame);
+int pyramid_depth(ZelSize frame);
 Pyramid reference_pyramid(Plane<const uint8_t> luma);
 GlobalMotion ko_qv_global_me(const Pyramid& reference, Plane<const uint8_t> frame);

@@ -48,6 +48,6 @@ GlobalMotion fit_exposure(const CountedLuma& reference, const CountedLuma& frame
     const auto tones = even_tones(reference.histogram, frame.histogram);
     map_levels(reference.luma, tones[0], evened[0]);
     map_levels(frame.luma, tones[1], evened[1]);
-    const int levels = levels_to_compare(size);
+    const int levels = pyramid_depth(size);
     return checked(fit_evened(Pyramid(evened[0], levels), Pyramid(evened[1], levels)), size);
 }

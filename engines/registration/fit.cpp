@@ -9,7 +9,7 @@
 #include "engines/registration/sample_points.h"
 #include "platform/parallel.h"
 
-// Around some hundred points of the reference, the other picture is compared where the motion found so far
+// Around several hundred points of the reference, the other picture is compared where the motion found so far
 // leads. The brightness that differs there, and how steep it is, give one linear equation for the motion that
 // is still missing. All are solved by least squares, over and over with less weight for points that fit
 // badly, and then on the next finer level.

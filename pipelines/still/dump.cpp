@@ -58,8 +58,7 @@ void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> hist
         const std::array tones = even_tones(histograms[1], histograms[outer]);
         const Image<uint8_t> pyramid(room);
         memset(pyramid->data, 0, size_t(pyramid->stride) * room.height);
-        ko_qv_build_multires_pyramid(frames[shown].luma, levels_to_compare(size), pyramid,
-                                     &tones[shown != 1]);
+        ko_qv_build_multires_pyramid(frames[shown].luma, pyramid_depth(size), pyramid, &tones[shown != 1]);
         ko_qv_log_ko_frame(("pyramid_0" + std::to_string(i + 1)).c_str(),
                            {{Layout::grey, 1, room, {pyramid}}});
     }
@@ -68,7 +67,7 @@ void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> hist
 void log_packed_pyramids(int exposure, ZelSize picture, Plane<const uint8_t> outer,
                          Plane<const uint8_t> middle) {
     std::vector<ZelRect> levels =
-        pyramid_layout(picture, levels_to_compare(picture), PyramidPlacement::packed).levels;
+        pyramid_layout(picture, pyramid_depth(picture), PyramidPlacement::packed).levels;
     levels.push_back({0, 0, picture.width, picture.height});
     int number = 2 * exposure;
     for (const Plane<const uint8_t>& pyramid : {outer, middle}) {

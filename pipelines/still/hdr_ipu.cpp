@@ -28,7 +28,7 @@ struct Unit {
     const ko_qv_context* const context;
     const ZelSize size;
     const IpuGeometry geometry{size};
-    const int levels = levels_to_compare(size);
+    const int levels = pyramid_depth(size);
     IpuStage<PyramidParameters> pyramids;
     IpuStage<WarpingParameters> warping;
     IpuStage<DeghostingParameters> deghosting;
@@ -105,7 +105,7 @@ std::array<GlobalMotion, 2> HdrIpu::align(const std::array<Histogram, 3>& histog
         const IpuMemory* const made = unit_.scratch + 2 * i;
         const Plane<const uint8_t> exposure = packed_pyramid(made[0]), reference = packed_pyramid(made[1]);
         if (is_on(dump_pyramids)) log_packed_pyramids(i, unit_.size, exposure, reference);
-        // The unit works on what comes next while the host looks for the motion.
+        // The unit works on what comes next while the processor looks for the motion.
         if (i == 0) pyramids.emplace(start_pyramids(1, histograms));
         const std::optional<Motion> motion =
             fit_evened({reference, unit_.size, unit_.levels}, {exposure, unit_.size, unit_.levels});

@@ -10,7 +10,7 @@
 
 std::array<GlobalMotion, 2> HdrReference::align(const std::array<Histogram, 3>& histograms) {
     const ZelSize size = frames_[1].luma.size();
-    const int levels = levels_to_compare(size);
+    const int levels = pyramid_depth(size);
     const ZelSize packed = pyramid_layout(size, levels, PyramidPlacement::packed).buffer;
     std::array<GlobalMotion, 2> motions;
     {

@@ -1,5 +1,5 @@
-// HDR as the camera's image-processing unit composes it, computed on the host: what the unit's programs have
-// to give.
+// HDR as the camera's image-processing unit composes it, computed on the processor: what the unit's programs
+// have to give.
 #pragma once
 #include "pipelines/still/hdr_cpu.h"
 
