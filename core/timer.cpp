@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "core/configuration.h"
 #include "core/log.h"
@@ -18,18 +17,23 @@ StepTimer::~StepTimer() {
                     local_time("%Y-%m-%d, %H:%M:%S").data());
 }
 
+void HostEvents::add(double milliseconds) {
+    if (first_runs_.size() < 1000) first_runs_.push_back(milliseconds);
+    least_ = count_ ? std::min(least_, milliseconds) : milliseconds;
+    most_ = std::max(most_, milliseconds);
+    const double distance = milliseconds - average_;
+    average_ += distance / ++count_;
+    squares_ += distance * (milliseconds - average_);
+}
+
 void HostEvents::print() const {
     constexpr char tag[] = "KO_QV_HOST_EVENT";
-    for (size_t i = 0; i < runs_.size(); ++i)
-        LOG_INFO(tag, "Iteration %zu execution time: %f [ms]", i + 1, runs_[i]);
-    if (runs_.empty()) return;
-    const size_t count = runs_.size();
-    const double average = std::accumulate(runs_.begin(), runs_.end(), 0.0) / count;
-    double squares = 0;
-    for (double run : runs_) squares += (run - average) * (run - average);
-    LOG_INFO(tag, "First running time: %f [ms]", runs_[0]);
-    if (count > 1) LOG_INFO(tag, "Average running time: %f [ms]", average);
-    LOG_INFO(tag, "Min running time: %f [ms]", *std::min_element(runs_.begin(), runs_.end()));
-    LOG_INFO(tag, "Max running time: %f [ms]", *std::max_element(runs_.begin(), runs_.end()));
-    LOG_INFO(tag, "Running time sigma: %f [ms]", count > 1 ? std::sqrt(squares / (count - 1)) : 0.0);
+    for (size_t i = 0; i < first_runs_.size(); ++i)
+        LOG_INFO(tag, "Iteration %zu execution time: %f [ms]", i + 1, first_runs_[i]);
+    if (!count_) return;
+    LOG_INFO(tag, "First running time: %f [ms]", first_runs_[0]);
+    if (count_ > 1) LOG_INFO(tag, "Average running time: %f [ms]", average_);
+    LOG_INFO(tag, "Min running time: %f [ms]", least_);
+    LOG_INFO(tag, "Max running time: %f [ms]", most_);
+    LOG_INFO(tag, "Running time sigma: %f [ms]", count_ > 1 ? std::sqrt(squares_ / (count_ - 1)) : 0.0);
 }

@@ -16,12 +16,15 @@ class StepTimer {
     int64_t start_;
 };
 
-// The times of all runs of an engine, for the statistics that it logs in the end.
+// How long the runs of an engine took: it logs the first 1,000 in the end, and statistics of all.
 class HostEvents {
   public:
-    void add(double milliseconds) { runs_.push_back(milliseconds); }
+    void add(double milliseconds);
     void print() const;
 
   private:
-    std::vector<double> runs_;
+    std::vector<double> first_runs_;
+    int count_ = 0;
+    double least_ = 0, most_ = 0, average_ = 0;
+    double squares_ = 0;   // the sum of squared distances from the average
 };

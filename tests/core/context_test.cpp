@@ -55,6 +55,18 @@ TEST(Context, StepsAndRunsAreTimed) {
         << log;
 }
 
+TEST(Context, AnHourOfVideoLogsFewLines) {
+    const SystemFolder folder("log_dest=0\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    HostEvents events;
+    for (int i = 0; i < 108000; ++i) events.add(33);
+    events.print();
+    ko_qv_uninit(context);
+    const std::string log = folder.read("qv.log");
+    EXPECT_LT(std::count(log.begin(), log.end(), '\n'), 1100);
+}
+
 // The sanitizers see products that don't fit.
 TEST(Frame, SizesBeyondAllMemoryAreRefused) {
     uint8_t byte;
