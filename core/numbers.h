@@ -26,7 +26,8 @@ template <class Int> constexpr Int round_up(Int value, int multiple) {
     return (value + multiple - 1) / multiple * multiple;
 }
 
-// value / 2^bits, to the nearest number, halves to even. Formulas that devices share take core/rounding.clh.
+// value / 2^bits, where there is at least one, to the nearest number, halves to even. Formulas that devices
+// share take core/rounding.clh.
 template <class Number> constexpr Number rounded_shift(Number value, int bits) {
     return static_cast<Number>(value + ((Number{1} << (bits - 1)) - 1) + ((value >> bits) & 1)) >> bits;
 }

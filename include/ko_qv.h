@@ -122,7 +122,7 @@ typedef struct ko_qv_binary_data {
 /* What a host may supply to ko_qv_init */
 
 /* Receives lines of the log, from any thread. The second argument is always null. A missing error_cb's lines
- * go to info_cb, and a missing info_cb's to debug_cb. */
+ * go to info_cb, and a missing info_cb's to debug_cb. Times of steps go to info_cb alone. */
 typedef void (*ko_qv_log_callback)(const char* line, void* unused);
 typedef struct ko_qv_env {
     ko_qv_log_callback debug_cb;

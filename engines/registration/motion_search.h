@@ -13,7 +13,8 @@ class VideoPyramids {
     // Where the blocks of the long exposure's level are in the short one's
     virtual void find_blocks(int level, std::span<const BlockVector> predictions,
                              std::span<BlockVector> found) = 0;
-    virtual Plane<const uint8_t> long_level(int level) = 0;   // of the long exposure
+    // A level of the long exposure, until the search is over
+    virtual Plane<const uint8_t> long_level(int level) = 0;
 };
 
 class MotionSearch {

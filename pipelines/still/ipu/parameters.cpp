@@ -103,7 +103,7 @@ void fw_init_set_args_chromaproc(const IpuStage<ChromaParameters>& stage, const 
 }
 
 // At most 8191: 8192 / x, and from x = 128 on 16384 / (x - 128)
-static std::array<uint16_t, 384> reciprocals() {
+static std::array<uint16_t, 384> ko_qv_pwl_lut_build_curve() {
     std::array<uint16_t, 384> values;
     for (int x = 0; x < 384; ++x) {
         const int dividend = x < 128 ? 8192 : 16384, divisor = x < 128 ? x : x - 128;
@@ -133,7 +133,7 @@ void fw_init_set_args_mfnr(const IpuStage<BlendParameters>& stage, const MfnrSet
     tables.chroma_noise = noise;
     tables.weights[0] = weights;
     tables.weights[1] = weights;
-    tables.reciprocals = reciprocals();
+    tables.reciprocals = ko_qv_pwl_lut_build_curve();
 }
 
 void fw_init_set_args_sce(const IpuStage<EnhancementParameters>& stage, const SceNumbers& numbers) {
