@@ -1,21 +1,7 @@
 #include "engines/enhance/denoise_luma.clh"
 
 #include "core/samples.clh"
-
-static inline float noise_at(global const float* variance, DevicePlane blocks, float boost, int x, int y) {
-    const int column = x + noise_block / 2, row = y + noise_block / 2;
-    // The last samples of a processor's item may lie beyond the edge.
-    const int left = clamp(column / noise_block - 1, 0, blocks.width - 1),
-              right = min(column / noise_block, blocks.width - 1), top = max(row / noise_block - 1, 0),
-              bottom = min(row / noise_block, blocks.height - 1);
-    const float before = noise_between(variance[place(blocks, left, top)],
-                                       variance[place(blocks, left, bottom)], row, noise_block) *
-                         (boost * luma_white),
-                after = noise_between(variance[place(blocks, right, top)],
-                                      variance[place(blocks, right, bottom)], row, noise_block) *
-                        (boost * luma_white);
-    return noise_between(before, after, column, noise_block);
-}
+#include "engines/enhance/noise_map.clh"
 
 kernel void denoise_luma(global const uint8_t* from, DevicePlane source, global const float* variance,
                          DevicePlane blocks, DenoiseLumaStrengths strengths, global uint8_t* to,
@@ -42,7 +28,7 @@ kernel void denoise_luma(global const uint8_t* from, DevicePlane source, global 
 
     float noise[samples_at_once];
     for (int i = 0; i < samples_at_once; ++i)
-        noise[i] = noise_at(variance, blocks, strengths.noise_boost, first + i, y);
+        noise[i] = noise_at(variance, blocks, noise_block, strengths.noise_boost * luma_white, first + i, y);
     uint8_t denoised[samples_at_once];
     denoise_luma_row(samples[luma_radius] + luma_radius + own, column_sums + luma_radius + own, noise,
                      strengths, denoised);
