@@ -2,8 +2,9 @@
 #include <algorithm>
 
 // Calls body(0) to body(count - 1), spread over the processor's cores, and returns when all are done. Loops
-// may nest. What a body throws reaches the caller. While the outermost loop lasts, its threads begin nothing
-// else, so that its caller may hold a lock.
+// may nest. What a body throws reaches the caller. Whoever waits for an outermost loop begins nothing but
+// its bodies, so that its caller may hold a lock. A body must hold none around a loop of its own: that may
+// begin another body.
 template <class Body> void parallel_for(int count, const Body& body);
 
 void parallel_for(int count, void (*call)(const void* body, int index), const void* body);

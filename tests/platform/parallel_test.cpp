@@ -1,7 +1,9 @@
 #include "platform/parallel.h"
 
 #include <gtest/gtest.h>
+#include <tbb/global_control.h>
 #include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
 
 #include <atomic>
 #include <chrono>
@@ -44,13 +46,16 @@ TEST(ParallelFor, AnErrorLeavesNoOtherLoopHalfDone) {
 TEST(ParallelFor, WhoWaitsForALoopBeginsNothingElse) {
     static thread_local bool is_waiting = false;
     std::atomic<int> begun_while_waiting = 0;
-    tbb::parallel_for(0, 400, [&](int) {
+    const auto compose = [&](int) {
         begun_while_waiting += is_waiting;
         parallel_for(4, [](int) {
             const bool before = std::exchange(is_waiting, true);
             parallel_for(4, [](int) { std::this_thread::sleep_for(std::chrono::microseconds(50)); });
             is_waiting = before;
         });
-    });
+    };
+    // With few threads, none has a picture of the host's to begin.
+    const tbb::global_control most(tbb::global_control::max_allowed_parallelism, 16);
+    tbb::task_arena(16).execute([&] { tbb::parallel_for(0, 400, compose); });
     EXPECT_EQ(begun_while_waiting, 0);
 }

@@ -236,17 +236,20 @@ TEST_F(Ull, OpenclGivesTheBytesOfTheProcessor) {
         float gain, shift;
     } cases[] = {{"odd size, much noise", {641, 483}, 32, 5},
                  {"mixed with the first frame", {500, 386}, 12, 3},
-                 {"one frame moved too far", {640, 480}, 96, 60}};
+                 {"one frame moved too far", {640, 480}, 96, 60},
+                 {"one frame stayed", {400, 300}, 12, 0}};
     for (const int samples_at_once : {64, 1}) {
         opencl_device(*context)->samples_at_once = samples_at_once;
         for (const auto& [name, size, gain, shift] : cases) {
             const auto [w, h] = size;
             const StillLife scene(w, h, 1);
             Burst burst(w, h, 3);
-            for (int i = 0; i < 3; ++i)
+            for (int frame = 0; frame < 3; ++frame) {
+                const int i = shift ? frame : frame % 2;   // or the last one equals the first
                 render([&](double x, double y) { return scene(x, y, 100 + 50 * i); },
                        {camera_motion(w, h, i == 2 ? shift : i, i), sensor_noise(gain), 7u + i},
-                       burst.frames[i]);
+                       burst.frames[frame]);
+            }
             ASSERT_EQ(::compose(context, KO_QV_TARGET_REFERENCE_V2, burst, at_gain(gain)), 0) << name;
             const std::vector<uint8_t> picture = pixels(*burst.out), small = pixels(*burst.out_postview);
             ASSERT_EQ(::compose(context, KO_QV_TARGET_GPU_V2, burst, at_gain(gain)), 0) << name;
