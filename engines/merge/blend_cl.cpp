@@ -11,8 +11,7 @@ DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
                                 const DeviceNv12<uint8_t>& out) {
     const ZelSize blocks = blocks_of(out.luma.size());
     const auto& luma = luma_.of_size(device_, blocks);
-    const int is_warped[] = {!ko_qv_motion_matrix_is_identity(motions[0].motion),
-                             !ko_qv_motion_matrix_is_identity(motions[1].motion)};
+    const int is_warped[] = {motions[0].is_undone_by_warp(), motions[1].is_undone_by_warp()};
     block_luma_.run(blocks, base.luma, 0, luma[0]);
     for (int i = 0; i < 2; ++i)
         if (!motions[i].is_lost) block_luma_.run(blocks, others[i].luma, is_warped[i], luma[i + 1]);

@@ -42,6 +42,59 @@ constexpr int band = 8;   // of rows that one thread makes
 
 int half_up(int length) { return (length + 1) / 2; }
 
+// The row with its edges repeated, for which it has room on either side
+template <int beyond, class Sample> const Sample* with_edges(Sample* row, int width) {
+    for (int i = 1; i <= beyond; ++i) row[-i] = row[0], row[width - 1 + i] = row[width - 1];
+    return row - beyond;
+}
+
+// Rows are filtered down the columns first; in whole numbers, across them first.
+
+// A row of `larger` at half its size, rounded up. `scratch` holds 4 rows and 6 samples.
+VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* scratch,
+                            uint8_t* out) {
+    const uint8_t* rows[5];
+    for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
+    const int width = larger.width, half = half_up(width);
+    uint8_t* const whole = scratch + 2;
+    if (arithmetic == Arithmetic::whole_numbers) {
+        for (int i = 0; i < 5; ++i) {
+            uint8_t* const reduced = whole + width + 2 + i * half;
+            std::copy_n(rows[i], width, whole);
+            reduce_across(with_edges<2>(whole, width), half, reduced);
+            rows[i] = reduced;
+        }
+        reduce_down(rows, half, out);
+    } else {
+        reduce_down(rows, width, whole);
+        reduce_across(with_edges<2>(whole, width), half, out);
+    }
+}
+
+// A row of `smaller` at twice its size, its values times 4. `scratch` holds 3 rows and 4 samples.
+VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic,
+                            int16_t* scratch, int16_t* out) {
+    const uint8_t* const rows[] = {smaller.nearest_row(row / 2 - 1), smaller.row(row / 2),
+                                   smaller.nearest_row(row / 2 + 1)};
+    const int columns = smaller.width;
+    int16_t *const narrow = scratch + 1, *const pairs = narrow + columns + 1;
+    if (arithmetic == Arithmetic::whole_numbers) {
+        int16_t* const wide = pairs + columns + 1;
+        for (int i = row % 2; i < 3; ++i) {
+            for (int x = 0; x < columns; ++x) narrow[x] = 4 * rows[i][x];
+            expand_across(with_edges<1>(narrow, columns), width, pairs, i ? wide + (i - 1) * width : out);
+        }
+        const int16_t *const here = wide, *const below = wide + width;
+        if (row % 2)
+            for (int x = 0; x < width; ++x) out[x] = rounded<1, uint16_t>(here[x] + below[x]);
+        else
+            for (int x = 0; x < width; ++x) out[x] = rounded<3, uint16_t>(out[x] + 6 * here[x] + below[x]);
+        return;
+    }
+    expand_down(rows, row, columns, narrow);
+    expand_across(with_edges<1>(narrow, columns), width, pairs, out);
+}
+
 // A picture and its halvings
 std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture, Arithmetic arithmetic,
                                                    std::vector<Image<uint8_t>>& levels) {
@@ -66,55 +119,6 @@ VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int ga
     rows.dark_weights = scratch, rows.middle_weights = scratch + width;
     fuse_samples(rows, gain, weights.by_most_bright(), width, out);
 }
-}
-
-// The row with its edges repeated, for which it has room on either side
-template <int beyond, class Sample> static const Sample* with_edges(Sample* row, int width) {
-    for (int i = 1; i <= beyond; ++i) row[-i] = row[0], row[width - 1 + i] = row[width - 1];
-    return row - beyond;
-}
-
-VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* scratch,
-                            uint8_t* out) {
-    const uint8_t* rows[5];
-    for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
-    const int width = larger.width, half = half_up(width);
-    uint8_t* const whole = scratch + 2;
-    if (arithmetic == Arithmetic::whole_numbers) {
-        for (int i = 0; i < 5; ++i) {
-            uint8_t* const reduced = whole + width + 2 + i * half;
-            std::copy_n(rows[i], width, whole);
-            reduce_across(with_edges<2>(whole, width), half, reduced);
-            rows[i] = reduced;
-        }
-        reduce_down(rows, half, out);
-    } else {
-        reduce_down(rows, width, whole);
-        reduce_across(with_edges<2>(whole, width), half, out);
-    }
-}
-
-VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic,
-                            int16_t* scratch, int16_t* out) {
-    const uint8_t* const rows[] = {smaller.nearest_row(row / 2 - 1), smaller.row(row / 2),
-                                   smaller.nearest_row(row / 2 + 1)};
-    const int columns = smaller.width;
-    int16_t *const narrow = scratch + 1, *const pairs = narrow + columns + 1;
-    if (arithmetic == Arithmetic::whole_numbers) {
-        int16_t* const wide = pairs + columns + 1;
-        for (int i = row % 2; i < 3; ++i) {
-            for (int x = 0; x < columns; ++x) narrow[x] = 4 * rows[i][x];
-            expand_across(with_edges<1>(narrow, columns), width, pairs, i ? wide + (i - 1) * width : out);
-        }
-        const int16_t *const here = wide, *const below = wide + width;
-        if (row % 2)
-            for (int x = 0; x < width; ++x) out[x] = rounded<1, uint16_t>(here[x] + below[x]);
-        else
-            for (int x = 0; x < width; ++x) out[x] = rounded<3, uint16_t>(out[x] + 6 * here[x] + below[x]);
-        return;
-    }
-    expand_down(rows, row, columns, narrow);
-    expand_across(with_edges<1>(narrow, columns), width, pairs, out);
 }
 
 void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,

@@ -38,11 +38,3 @@ struct ExposureWeights {
 using Exposures = std::array<Plane<const uint8_t>, 3>;   // dark, middle, bright
 void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
                                 Arithmetic arithmetic, Plane<uint8_t> out);
-
-// Rows are filtered down the columns first; in whole numbers, across them first.
-
-// A row of `smaller` at twice its size, its values times 4. `scratch` holds 3 rows and 4 samples.
-void expand_row(Plane<const uint8_t> smaller, int row, int width, Arithmetic arithmetic, int16_t* scratch,
-                int16_t* out);
-// A row of `larger` at half its size, rounded up. `scratch` holds 4 rows and 6 samples.
-void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic arithmetic, uint8_t* scratch, uint8_t* out);

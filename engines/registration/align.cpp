@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-GlobalMotion checked(const std::optional<Motion>& found, ZelSize frame) {
+GlobalMotion lost_beyond_envelope(const std::optional<Motion>& found, ZelSize frame) {
     if (!found) return {no_motion, true};
     return {*found, ko_qv_warp_exceeds_envelope(frame, *found)};
 }
@@ -16,5 +16,5 @@ int pyramid_depth(ZelSize frame) {
 Pyramid reference_pyramid(Plane<const uint8_t> luma) { return Pyramid(luma, pyramid_depth(luma.size())); }
 
 GlobalMotion ko_qv_global_me(const Pyramid& reference, Plane<const uint8_t> frame) {
-    return checked(ko_qv_fit_model(reference, Pyramid(frame, reference.levels())), frame.size());
+    return lost_beyond_envelope(ko_qv_fit_model(reference, Pyramid(frame, reference.levels())), frame.size());
 }

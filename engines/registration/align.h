@@ -6,9 +6,10 @@
 struct GlobalMotion {
     Motion motion;
     bool is_lost;
+    bool is_undone_by_warp() const { return !is_lost && !ko_qv_motion_matrix_is_identity(motion); }
 };
-// Of what a fit has found for frames of this size
-GlobalMotion checked(const std::optional<Motion>& found, ZelSize frame);
+// What a fit has found for frames of this size, lost if that is nothing, or too far
+GlobalMotion lost_beyond_envelope(const std::optional<Motion>& found, ZelSize frame);
 
 // How many levels of their pyramids are compared: the longer side of the smallest is 65 to 128 samples, but
 // that of large frames more, as there are at most 4.

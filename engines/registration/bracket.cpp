@@ -49,5 +49,5 @@ GlobalMotion fit_exposure(const CountedLuma& reference, const CountedLuma& frame
     map_levels(reference.luma, tones[0], evened[0]);
     map_levels(frame.luma, tones[1], evened[1]);
     const int levels = pyramid_depth(size);
-    return checked(fit_evened(Pyramid(evened[0], levels), Pyramid(evened[1], levels)), size);
+    return lost_beyond_envelope(fit_evened(Pyramid(evened[0], levels), Pyramid(evened[1], levels)), size);
 }

@@ -22,10 +22,9 @@ std::vector<GlobalMotion> put_onto_first(std::vector<AlignedFrame>& burst, std::
     const StepTimer step("Warping", 2);
     warped.resize(motions.size());
     parallel_for(static_cast<int>(motions.size()), [&](int i) {
-        const auto& [motion, is_lost] = motions[i];
-        if (is_lost || ko_qv_motion_matrix_is_identity(motion)) return;
+        if (!motions[i].is_undone_by_warp()) return;
         warped[i] = Nv12Image(burst[0].luma.size());
-        ko_qv_warp_host(burst[i + 1], motion, warped[i]);
+        ko_qv_warp_host(burst[i + 1], motions[i].motion, warped[i]);
         burst[i + 1] = {warped[i], true};
     });
     std::vector<AlignedFrame> usable{burst[0]};

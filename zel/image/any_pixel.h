@@ -130,13 +130,13 @@ inline uint8_t composite_alpha(ZelAlphaType type, uint8_t alpha_a, uint8_t alpha
     return composite(ZelAlphaType(kind + zelAlphaOverPremul), alpha_a, alpha_a, alpha_b, alpha_b);
 }
 
-// Writes the colours, then
+// Writes the colours alone.
 inline void composite_row(ZelAlphaType type, ZelPixel pixel, Layer a, Layer b, uint8_t* dst, int64_t count) {
     for (int64_t x = 0; x < count; ++x)
         for (int64_t i = x * pixel.channels; i < x * pixel.channels + pixel.written; ++i)
             dst[i] = composite(type, a.samples[i], a.alpha(x), b.samples[i], b.alpha(x));
 }
-// where the channels that aren't written hold the alpha, that of the result.
+// Writes the result's alpha into the channel behind the colours.
 inline void composite_alphas(ZelAlphaType type, ZelPixel pixel, Layer a, Layer b, uint8_t* dst,
                              int64_t count) {
     for (int64_t x = 0; x < count; ++x)

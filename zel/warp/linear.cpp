@@ -71,7 +71,8 @@ template <class Pixel> struct Neighbours { Pixel left[2][chunk], right[2][chunk]
 constexpr int run = 16;   // Most of these lie side by side in the source, too.
 static bool is_side_by_side(const s32* columns, const s32* rows) {
     s32 apart = 0;
-#pragma GCC unroll in_double ? run : 1   // vector code comes of whole loops alone
+#pragma GCC unroll in_double \
+    ? run : 1   // unrolled, it is no vector code, which the portable level lacks anyway
     for (int k = 0; k < run; ++k) apart |= (columns[k] - columns[0] - k) | (rows[k] - rows[0]);
     return !apart;
 }

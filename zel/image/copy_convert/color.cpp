@@ -13,7 +13,8 @@ struct Weights {
 struct Twist {
     Weights rows[3];
 };
-template <class Sample> struct RowOfEach { Sample *first, *second, *third; };   // plane
+// A row of each of three planes
+template <class Sample> struct RowOfEach { Sample *first, *second, *third; };
 }
 
 // The portable level adds from left to right without rounding in between.
