@@ -121,33 +121,54 @@ struct FixedLines {
     uint16_t *a, *b;
 };
 
-// One row of lines, around which the samples of three rows lie. `sums` and `squares` are memory for a column
-// more on each side. There are 2^scale lines to an epsilon.
+// One row of lines, each by the 25 samples around the first of its four. `memory` has four rows as long as
+// that of the lines. There are 2^scale lines to an epsilon.
 template <int scale> VECTOR_CODE static void find_fixed_lines(const Grid<uint16_t>& epsilons,
-                                                              Plane<const uint8_t> src, int row, int* sums,
-                                                              int* squares, FixedLines to) {
-    const int columns = src.width / 2, last = src.height / 2 * 2 - 1;
-    const uint8_t* rows[3];
-    for (int i = 0; i < 3; ++i) rows[i] = src.row(std::clamp(2 * (row + i - 1), 0, last));
+                                                              Plane<const uint8_t> src, int row,
+                                                              Plane<int> memory, FixedLines to) {
+    constexpr int area = 25;
+    // Photographs lose a tenth more of their noise than at 1, and no texture.
+    constexpr float strength = 4 / 3.0f;
+    const int columns = src.width / 2;
+    const uint8_t* rows[5];
+    for (int i = 0; i < 5; ++i) rows[i] = src.nearest_row(2 * row + i - 2);
+    struct Sums {
+        uint16_t samples = 0;
+        int squares = 0;
+    };
+    const auto down = [&](int x) {
+        Sums sums;
+        for (const uint8_t* const r : rows) {
+            const uint16_t sample = r[x], square = sample * sample;
+            sums.samples += sample, sums.squares += square;
+        }
+        return sums;
+    };
+    // A line takes the pair of columns before its own, its own, and the first of the next one.
+    int *const pairs = memory.row(0) + 1, *const pair_squares = memory.row(1) + 1;
+    int *const firsts = memory.row(2), *const first_squares = memory.row(3);
+#pragma GCC ivdep   // the memory is apart
     for (int x = 0; x < columns; ++x) {
-        const int above = rows[0][2 * x], here = rows[1][2 * x], below = rows[2][2 * x];
-        sums[x + 1] = above + here + below;
-        squares[x + 1] = above * above + here * here + below * below;
+        const Sums first = down(2 * x), second = down(2 * x + 1);
+        firsts[x] = first.samples, first_squares[x] = first.squares;
+        pairs[x] = first.samples + second.samples, pair_squares[x] = first.squares + second.squares;
     }
-    sums[0] = sums[1], sums[columns + 1] = sums[columns];
-    squares[0] = squares[1], squares[columns + 1] = squares[columns];
+    pairs[-1] = 2 * firsts[0], pair_squares[-1] = 2 * first_squares[0];
+    const Sums last = down(src.width - 1);
+    firsts[columns] = last.samples, first_squares[columns] = last.squares;
     for (int begin = 0; begin < columns; begin += enlarged_at_once) {
         const int count = std::min(enlarged_at_once, columns - begin);
         Enlarged epsilon;
         enlarge<scale>(epsilons, begin, row, count, epsilon);
         for (int i = 0; i < count; ++i) {
-            const int x = begin + i, sum = sums[x] + sums[x + 1] + sums[x + 2];
-            // 81 times that of nine samples. With a rounded mean it would be off by more than the noise.
-            const float variance = 9 * (squares[x] + squares[x + 1] + squares[x + 2]) - sum * sum;
-            const float divisor = variance + 81.0f / epsilon_one * epsilon[i];
+            const int x = begin + i, sum = pairs[x - 1] + pairs[x] + firsts[x + 1];
+            const int squares = pair_squares[x - 1] + pair_squares[x] + first_squares[x + 1];
+            // area^2 times as large. With a rounded mean it would be off by more than the noise.
+            const float variance = area * squares - sum * sum;
+            const float divisor = variance + strength * area * area / epsilon_one * epsilon[i];
             const int slope = round_to_int(variance * 32768 / std::max(divisor, 1.0f));
             to.a[x] = slope;
-            to.b[x] = round_to_int(static_cast<float>(sum * (32768 - slope)) * (1.0f / (9 * 256)));
+            to.b[x] = round_to_int(static_cast<float>(sum * (32768 - slope)) * (1.0f / (area * 256)));
         }
     }
     to.a[columns] = to.a[columns - 1], to.b[columns] = to.b[columns - 1];
@@ -177,12 +198,12 @@ void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Pla
     require(block == 4 || block == 8, "The guided filter knows blocks of 4 and 8 samples.");
     const auto find_lines = block == 8 ? find_fixed_lines<2> : find_fixed_lines<1>;
     parallel_for_bands((src.height + 1) / 2, band, [&](int begin, int end) {
-        const Image<int> sums({columns + 2, 2});
+        const Image<int> rows({columns + 1, 4});
         const Image<uint16_t> lines({columns + 1, 4});
         FixedLines here{lines->row(0), lines->row(1)}, next{lines->row(2), lines->row(3)};
-        find_lines(epsilons, src, begin, sums->row(0), sums->row(1), here);
+        find_lines(epsilons, src, begin, rows, here);
         for (int row = begin; row < end; ++row) {
-            find_lines(epsilons, src, row + 1, sums->row(0), sums->row(1), next);
+            find_lines(epsilons, src, row + 1, rows, next);
             follow_fixed_lines(here, here, src.row(2 * row), dst.row(2 * row), src.width);
             if (2 * row + 1 < src.height)
                 follow_fixed_lines(here, next, src.row(2 * row + 1), dst.row(2 * row + 1), src.width);

@@ -24,6 +24,15 @@ static void guided_filter(benchmark::State& state) {
 }
 BENCHMARK(guided_filter)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
 
+// As version 1 of low light smooths luma
+static void fixed_guided_filter(benchmark::State& state) {
+    const ThreadLimit threads(state.range(0));
+    const Nv12Image picture = still_life({1920, 1080}, 0.01f, 1), out({1920, 1080});
+    const auto epsilons = grid_of<uint16_t>({240, 135}, 1, [](int, int) { return 5 * epsilon_one; });
+    for (auto _ : state) ko_qv_guided_filter_sfnr_sse(epsilons, 8, picture.luma, out.luma);
+}
+BENCHMARK(fixed_guided_filter)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+
 // Low light's own steps, on three frames
 static void low_light(benchmark::State& state, int step) {
     const ThreadLimit threads(state.range(0));

@@ -118,19 +118,17 @@ TEST(GuidedFilter, TheFixedFormFollowsItsDefinition) {
             const Image<uint8_t> picture = noise(size), result(size);
             const auto of_blocks = epsilons(size, block, [](int x, int y) { return 100 * (x + 3 * y + 4); });
             ko_qv_guided_filter_sfnr_sse(of_blocks, block, picture, result);
-            const int columns = size.width / 2, rows = size.height / 2;
             const auto on_line = [&](int i, int j, double value) {
-                i = std::min(i, columns - 1);
+                i = std::min(i, size.width / 2 - 1);
                 double sum = 0, squares = 0;
-                for (int v = j - 1; v <= j + 1; ++v)
-                    for (int u = i - 1; u <= i + 1; ++u) {
-                        const double sample = picture->row(
-                            std::clamp(2 * v, 0, 2 * rows - 1))[2 * std::clamp(u, 0, columns - 1)];
+                for (int v = 2 * j - 2; v <= 2 * j + 2; ++v)
+                    for (int u = 2 * i - 2; u <= 2 * i + 2; ++u) {
+                        const double sample = picture->nearest_row(v)[std::clamp(u, 0, size.width - 1)];
                         sum += sample, squares += sample * sample;
                     }
                 const double x = (2 * i + 1.0) / block - 0.5, y = (2 * j + 1.0) / block - 0.5;   // in blocks
-                const double mean = sum / 9, variance = squares / 9 - mean * mean,
-                             slope = variance / (variance + 100 * (x + 3 * y + 4) / 16);
+                const double mean = sum / 25, variance = squares / 25 - mean * mean,
+                             slope = variance / (variance + 4 / 3.0 * 100 * (x + 3 * y + 4) / 16);
                 return mean + slope * (value - mean);
             };
             for (int y = 0; y < size.height; ++y)
@@ -142,5 +140,23 @@ TEST(GuidedFilter, TheFixedFormFollowsItsDefinition) {
                         << size.width << ", " << block << ": " << x << ", " << y;
                 }
         }
+}
+
+TEST(GuidedFilter, TheFixedFormKeepsThinLinesWhereverTheyAre) {
+    for (const ZelSize size : {ZelSize{16, 12}, {17, 13}})
+        for (const bool is_row : {false, true})
+            for (int at = 0; at < (is_row ? size.height : size.width); ++at) {
+                const auto is_on_line = [&](int x, int y) { return (is_row ? y : x) == at; };
+                const Image<uint8_t> result(size);
+                ko_qv_guided_filter_sfnr_sse(
+                    epsilons(size, 8, [](int, int) { return 8 * epsilon_one; }), 8,
+                    picture_of<uint8_t>(size, [&](int x, int y) { return is_on_line(x, y) ? 140 : 100; }),
+                    result);
+                for (int y = 0; y < size.height; ++y)
+                    for (int x = 0; x < size.width; ++x)
+                        ASSERT_NEAR(result->row(y)[x], is_on_line(x, y) ? 140 : 100, 2)
+                            << (is_row ? "row " : "column ") << at << " of " << size.width << " x "
+                            << size.height << ", at " << x << ", " << y;
+            }
 }
 }
