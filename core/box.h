@@ -2,7 +2,8 @@
 #pragma once
 #include <algorithm>
 
-#include "core/view.h"
+#include "core/image.h"
+#include "platform/parallel.h"
 
 // Sums over the (2 * radius + 1)^2 samples around each of a row. Beyond the edges, these repeat.
 // `Sum` must hold them; the smaller, the faster. `columns` is memory for 2 * radius more than a row has.
@@ -26,4 +27,19 @@ void box_sums(Plane<Sample> plane, int y, int radius, Sum* columns, Sum* sums, c
 // To the nearest: the area is odd, so there are no halves.
 inline int box_mean(int sum, double of_area) {
     return static_cast<int>(sum * of_area + (sum < 0 ? -0.5 : 0.5));
+}
+
+// A plane of result(sum, sample): of the values within the radius, and of what lies in their middle
+template <class To, class Sum = int, class Sample, class Value, class Result>
+Image<To> box_filtered(Plane<const Sample> from, int radius, const Value& value, const Result& result) {
+    Image<To> to(from.size());
+    parallel_for_bands(from.height, 16, [&](int begin, int end) {
+        const Image<Sum> rows({from.width + 2 * radius, 2});
+        Sum* const sums = rows->row(1);
+        for (int y = begin; y < end; ++y) {
+            box_sums(from, y, radius, rows->row(0), sums, value);
+            std::transform(sums, sums + from.width, from.row(y), to->row(y), result);
+        }
+    });
+    return to;
 }

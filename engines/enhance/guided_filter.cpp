@@ -4,30 +4,27 @@
 #include <cmath>
 
 #include "core/error.h"
+#include "core/roi.h"
 #include "core/rounding.clh"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
 
+Grid<uint16_t> grid_of(Plane<const uint16_t> blocks) {
+    Grid<uint16_t> grid(blocks.size(), 1);
+    grid.samples = ko_qv_get_roi<uint16_t>(blocks, widened({0, 0, blocks.width, blocks.height}, 1));
+    return grid;
+}
+
 static constexpr int band = 16;   // of rows that share scratch memory
 
-// `rows` is memory for what lies within the radius, as for box_sums.
-VECTOR_CODE static void mean_row(Plane<const uint16_t> plane, int y, int radius, Plane<int> rows,
-                                 uint16_t* to) {
-    const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
-    int* const sums = rows.row(1);
-    box_sums(plane, y, radius, rows.row(0), sums, [](int v) { return v; });
-    for (int x = 0; x < plane.width; ++x) to[x] = box_mean(sums[x], of_area);
-}
-
 static void mean(Grid<uint16_t>& grid, int radius) {
-    Image<uint16_t> result(grid.samples->size());
-    parallel_for_bands(result->height, band, [&](int begin, int end) {
-        const Image<int> rows({result->width + 2 * radius, 2});
-        for (int y = begin; y < end; ++y) mean_row(grid.plane(), y, radius, rows, result->row(y));
-    });
-    grid.samples = std::move(result);
+    const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
+    grid.samples = box_filtered<uint16_t>(
+        Plane<const uint16_t>(grid.samples), radius, [](int v) { return v; },
+        [=](int sum, int) { return box_mean(sum, of_area); });
 }
 
+// `rows` is memory for what lies within the radius, as for box_sums.
 VECTOR_CODE static void find_lines(Plane<const uint8_t> guide, int y, int radius, int half_epsilon,
                                    Plane<int> rows, const Lines& lines) {
     const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));

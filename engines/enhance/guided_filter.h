@@ -64,6 +64,7 @@ Grid<Sample> grid_of(ZelSize size, int margin, const Formula& formula) {
     });
     return grid;
 }
+Grid<uint16_t> grid_of(Plane<const uint16_t> blocks);   // with the margin that `enlarge` reads
 inline ZelSize grid_size(ZelSize size, int scale) {
     const auto length = [scale](int full) { return (full + (1 << scale) - 1) >> scale; };
     return {length(size.width), length(size.height)};

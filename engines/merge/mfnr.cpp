@@ -10,7 +10,6 @@
 #include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
-#include "core/roi.h"
 #include "core/vector_code.h"
 #include "engines/enhance/block_noise.clh"
 #include "engines/merge/blend.h"
@@ -95,29 +94,15 @@ Blocks compared(std::span<const AlignedFrame> frames, const MfnrSettings& s) {
     return blocks;
 }
 
-template <class Value, class Result> Image<uint16_t> box_filtered(Plane<const uint16_t> from, int radius,
-                                                                  const Value& value, const Result& result) {
-    Image<uint16_t> to(from.size());
-    parallel_for_bands(from.height, 16, [&](int begin, int end) {
-        const Image<int> rows({from.width + 2 * radius, 2});
-        int* const sums = rows->row(1);
-        for (int y = begin; y < end; ++y) {
-            box_sums(from, y, radius, rows->row(0), sums, value);
-            std::transform(sums, sums + from.width, to->row(y), result);
-        }
-    });
-    return to;
-}
-
 // Where the first frame has a high share, the others show something else.
 Image<uint16_t> ghost_map(Plane<const uint16_t> first_weights, const MfnrSettings& s) {
     const int threshold = static_cast<int>(s.ghost_ratio * one / 2), side = 2 * s.smooth_radius + 1;
-    const Image<uint16_t> grown = box_filtered(
+    const Image<uint16_t> grown = box_filtered<uint16_t>(
         first_weights, s.erode_radius, [&](int weight) { return weight > threshold; },
-        [](int ghosts) { return ghosts ? 0 : only_blend; });
-    return box_filtered(
-        grown, s.smooth_radius, [](int v) { return v; },
-        [&](int sum) { return box_mean(sum, 1.0 / (side * side)); });
+        [](int ghosts, int) { return ghosts ? 0 : only_blend; });
+    return box_filtered<uint16_t>(
+        Plane<const uint16_t>(grown), s.smooth_radius, [](int v) { return v; },
+        [&](int sum, int) { return box_mean(sum, 1.0 / (side * side)); });
 }
 
 // The mean luma of a block's middle row
@@ -157,13 +142,6 @@ Image<uint16_t> without_ghosts(const Image<uint16_t>& ghosts, int most, Plane<co
         }
     });
     return epsilons;
-}
-
-// The grid has the margin that `enlarge` reads.
-Grid<uint16_t> grid_of(Plane<const uint16_t> blocks) {
-    Grid<uint16_t> grid(blocks.size(), 1);
-    grid.samples = ko_qv_get_roi<uint16_t>(blocks, widened({0, 0, blocks.width, blocks.height}, 1));
-    return grid;
 }
 
 // Weights are enlarged 8 times for luma, and 4 times for colours, whose two channels share one.
