@@ -24,52 +24,58 @@ static void mean(Grid<uint16_t>& grid, int radius) {
         [=](int sum, int) { return box_mean(sum, of_area); });
 }
 
+// The samples of each block are added up, and so are their squares. Of both, `margin` more blocks continue
+// the edges. `columns` is memory for the samples of whole blocks.
+template <int scale> VECTOR_CODE static void add_up(Plane<const uint8_t> plane, int y, int margin,
+                                                    int* columns, uint16_t* sums, int* squares) {
+    constexpr int side = 1 << scale;
+    const int end = margin + grid_size(plane.size(), scale).width;
+    const uint8_t* rows[side];
+    for (int i = 0; i < side; ++i) rows[i] = plane.nearest_row(y * side + i);
+    const auto find = [&](auto* to, const auto& value) {
+        block_sums<scale>(plane.width, columns, to + margin, [&](int i, int x) { return value(rows[i][x]); });
+        std::fill_n(to, margin, columns[0] * side);
+        std::fill_n(to + end, margin, columns[plane.width - 1] * side);
+    };
+    find(sums, [](int v) { return v; });
+    find(squares, [](int v) { return v * v; });
+}
+
 // `rows` is memory for what lies within the radius, as for box_sums.
-VECTOR_CODE static void find_lines(Plane<const uint8_t> guide, int y, int radius, int half_epsilon,
-                                   Plane<int> rows, const Lines& lines) {
-    const double of_area = 1.0 / ((2 * radius + 1) * (2 * radius + 1));
+VECTOR_CODE static void find_lines(Plane<const uint16_t> block_sums, Plane<const int> block_squares, int y,
+                                   const GuidedFilterParams& params, Plane<int> rows, uint16_t* a,
+                                   uint16_t* b) {
+    const int side = (2 * params.radius + 1) << params.scale;
+    const double of_area = 1.0 / (side * side);
     int *const sums = rows.row(1), *const squares = rows.row(2);
-    box_sums(guide, y, radius, rows.row(0), sums, [](int v) { return v; });
-    box_sums(guide, y, radius, rows.row(0), squares, [](int v) { return v * v; });
-    uint16_t *const a = lines.a.samples->row(y), *const b = lines.b.samples->row(y);
-    for (int x = 0; x < guide.width; ++x) {
-        const int mean = box_mean(sums[x], of_area);
-        const int half_variance = rounded<1>(std::max(box_mean(squares[x], of_area) - mean * mean, 0));
-        const int divisor = std::min(half_variance + half_epsilon, 65535);
-        const int slope = to_nearest_even(half_variance * 32768.0 / std::max(divisor, 1));
-        a[x] = slope;
-        b[x] = std::max(mean - rounded<15>(slope * mean), 0);
+    box_sums(block_sums, y, params.radius, rows.row(0), sums, [](int v) { return v; });
+    box_sums(block_squares, y, params.radius, rows.row(0), squares, [](int v) { return v; });
+    for (int x = 0; x < block_sums.width; ++x) {
+        const double mean = sums[x] * of_area, variance = squares[x] * of_area - mean * mean;
+        const double slope = std::max(variance, 0.0) / std::max(variance + params.epsilon, 1e-3);
+        a[x] = to_nearest_even(slope * 32768);
+        b[x] = to_nearest_even((1 - slope) * mean * 128);
     }
 }
 
-Lines::Lines(const Grid<uint8_t>& guide, int radius, int epsilon, bool mean_coefficients)
-    : a(guide.samples->size(), 0), b(guide.samples->size(), 0) {
-    a.margin = b.margin = guide.margin;
-    const int half_epsilon = std::clamp(epsilon, 0, 65535) / 2;
-    parallel_for_bands(guide.samples->height, band, [&](int begin, int end) {
-        const Image<int> rows({guide.samples->width + 2 * radius, 3});
-        for (int y = begin; y < end; ++y) find_lines(guide.plane(), y, radius, half_epsilon, rows, *this);
-    });
-    if (!mean_coefficients) return;
-    mean(a, radius);
-    mean(b, radius);
-}
-
-Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params) {
+Lines::Lines(Plane<const uint8_t> plane, const GuidedFilterParams& params)
     // So far the lines still change beyond the edges.
-    const int margin = params.radius * (params.mean_coefficients ? 2 : 1) + 1;
-    Grid<uint8_t> guide(grid_size(plane.size(), params.scale), margin);
-    const int step = 1 << params.scale, first = (step - 1) / 2,
-              count = (plane.width - first + step - 1) / step;
-    parallel_for(guide.samples->height, [&](int y) {
-        const uint8_t* const from = plane.nearest_row((y - margin) * step + first);
-        uint8_t *const to = guide.samples->row(y), *const inside = to + margin;
-        std::fill(to, inside, from[0]);
-        copy(Channel<const uint8_t>{{from + first, count, 1, 0}, step},
-             Channel<uint8_t>{{inside, count, 1, 0}, 1});
-        std::fill(inside + count, to + guide.samples->width, from[plane.width - 1]);
+    : a(grid_size(plane.size(), params.scale), params.radius * (params.mean_coefficients ? 2 : 1) + 1),
+      b(grid_size(plane.size(), params.scale), a.margin) {
+    const auto add = std::array{add_up<0>, add_up<1>, add_up<2>, add_up<3>}[params.scale];
+    const int width = a.samples->width, radius = params.radius;
+    parallel_for_bands(a.samples->height, band, [&](int begin, int end) {
+        const ZelSize size{width, end - begin + 2 * radius};
+        const Image<uint16_t> sums(size);
+        const Image<int> squares(size), rows({std::max(width + 2 * radius, width << params.scale), 3});
+        for (int y = 0; y < size.height; ++y)
+            add(plane, begin + y - radius - a.margin, a.margin, rows->row(0), sums->row(y), squares->row(y));
+        for (int y = begin; y < end; ++y)
+            find_lines(sums, squares, y - begin + radius, params, rows, a.samples->row(y), b.samples->row(y));
     });
-    return Lines(guide, params.radius, params.epsilon, params.mean_coefficients);
+    if (!params.mean_coefficients) return;
+    mean(a, params.radius);
+    mean(b, params.radius);
 }
 
 // Puts detail back into filtered samples.
@@ -93,24 +99,29 @@ template <int scale> VECTOR_CODE static void filter_row(const Lines& lines, cons
         enlarge<scale>(lines.a, begin, y, count, a);
         enlarge<scale>(lines.b, begin, y, count, b);
         uint8_t filtered[enlarged_at_once];
-        for (int x = 0; x < count; ++x) filtered[x] = on_line(a[x], b[x], from[begin + x]);
+        for (int x = 0; x < count; ++x) filtered[x] = round_to_int(on_line(a[x], b[x], from[begin + x]));
         if (params.linear_enable) add_detail(params, from + begin, filtered, count);
         std::copy_n(filtered, count, to + begin);
     }
 }
 
+void follow_lines(const Lines& lines, const GuidedFilterParams& params, Plane<const uint8_t> src,
+                  Plane<uint8_t> dst) {
+    const auto filter = std::array{filter_row<0>, filter_row<1>, filter_row<2>, filter_row<3>}[params.scale];
+    parallel_for(src.height, [&](int y) { filter(lines, params, y, src.row(y), dst.row(y), src.width); });
+}
+
 void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uint8_t> src,
                                Plane<uint8_t> dst) {
-    constexpr int largest_radius = 90;   // beyond it, sums of squares leave 32 bits
-    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0 && params.radius <= largest_radius,
+    constexpr int largest_side = 181;   // beyond it, sums of squares leave 32 bits
+    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0 &&
+                params.radius <= ((largest_side >> params.scale) - 1) / 2,
             "The guided filter's size is not valid.");
     require(!params.linear_enable ||
                 (params.linear_thr0 >= 0 && params.linear_thr0 < params.linear_thr1 &&
                  params.linear_thr1 <= 255 && params.linear_gain >= 0 && params.linear_gain < 16),
             "The guided filter's linear detail parameters are not valid.");
-    const Lines lines = lines_of(src, params);
-    const auto filter = std::array{filter_row<0>, filter_row<1>, filter_row<2>, filter_row<3>}[params.scale];
-    parallel_for(src.height, [&](int y) { filter(lines, params, y, src.row(y), dst.row(y), src.width); });
+    follow_lines(Lines(src, params), params, src, dst);
 }
 
 // Lines at half the size, one for each two samples of two rows, and one more: a * sample / 2^15 + b / 2^7

@@ -9,9 +9,9 @@
 #include "platform/parallel.h"
 
 struct GuidedFilterParams {
-    int scale = 0;     // the lines are found at 1 / 2^scale of the size; at most 3
-    int radius = 1;    // at most 90
-    int epsilon = 0;   // more smooths more; in squared levels, at most 65535
+    int scale = 0;     // one line for each block of 2^scale x 2^scale samples; at most 3
+    int radius = 1;    // in blocks; at most 90 single samples
+    int epsilon = 0;   // more smooths more; in squared levels
     bool mean_coefficients = false;
     // Puts detail back: none at `linear_thr0`, `linear_gain` of it from `linear_thr1` on. Weaker detail is
     // turned around.
@@ -36,8 +36,7 @@ template <class Filter> void filter_colours(Frame src, Nv12<uint8_t> dst, const 
     });
 }
 
-// A reduced plane that goes on for `margin` samples beyond each side. Sample i is sample f * i + (f - 1) / 2
-// of the full plane, whose edges continue it.
+// A reduced plane that goes on for `margin` samples beyond each side
 template <class Sample> struct Grid {
     Grid(ZelSize size, int margin_samples)
         : samples({size.width + 2 * margin_samples, size.height + 2 * margin_samples}),
@@ -70,13 +69,15 @@ inline ZelSize grid_size(ZelSize size, int scale) {
     return {length(size.width), length(size.height)};
 }
 
-// At each sample of the guide, the line a * sample / 2^15 + b. Beyond the guide's margin, it goes on as it
-// ends.
+// The same in two steps, for callers that need the lines themselves. The samples around a block follow the
+// line a * sample / 2^15 + b / 2^7.
 struct Lines {
-    Lines(const Grid<uint8_t>& guide, int radius, int epsilon, bool mean_coefficients = false);
+    Lines(Plane<const uint8_t> plane, const GuidedFilterParams& params);
     Grid<uint16_t> a, b;
 };
-Lines lines_of(Plane<const uint8_t> plane, const GuidedFilterParams& params);
+void follow_lines(const Lines& lines, const GuidedFilterParams& params, Plane<const uint8_t> src,
+                  Plane<uint8_t> dst);
+inline float on_line(uint16_t a, uint16_t b, float sample) { return (a * sample + b * 256) / 32768; }
 
 // With scale 1, radius 1, and an epsilon for each block of 4x4 or 8x8 samples, in units of 1 / epsilon_one.
 // The grid has a margin of 1. The planes are distinct.
@@ -84,16 +85,12 @@ inline constexpr int epsilon_one = 16;
 void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
                                   Plane<uint8_t> dst);
 
-inline int on_line(uint16_t a, uint16_t b, uint8_t sample) {
-    return std::min(rounded<15>(static_cast<int>(a * sample)) + b, 255);
-}
-
 // So much of a row of the full plane that it stays in the first-level cache
 constexpr int enlarged_at_once = 512;
 using Enlarged = uint16_t[enlarged_at_once];
 
-// `count` samples of row y of the full plane, linearly between the grid's. `first` is a multiple of 2^scale.
-// For functions that begin with VECTOR_CODE.
+// `count` samples of row y of the full plane, linearly between the grid's. Each of these lies in the middle
+// of 2^scale x 2^scale samples. `first` is a multiple of 2^scale. For functions that begin with VECTOR_CODE.
 template <int scale> void enlarge(const Grid<uint16_t>& grid, int first, int y, int count, Enlarged& out) {
     // Sample k of f lies (2 * k + 1 - f) / (2 * f) samples of the grid beside one of them.
     constexpr int f = 1 << scale, whole = 2 * f;
@@ -111,5 +108,24 @@ template <int scale> void enlarge(const Grid<uint16_t>& grid, int first, int y, 
             for (int k = 0; k < f; ++k)
                 across[i * f + k] = down[i] * whole + (down[i + 1] - down[i]) * (2 * k + 1);
         for (int x = 0; x < count; ++x) out[x] = rounded<2 * scale + 2>(across[x + f / 2]);
+    }
+}
+
+// Sums over a row of blocks of 2^scale x 2^scale samples. Their row i counts value(i, x) in column x; beyond
+// the last column, it repeats. `columns` is memory for whole blocks.
+template <int scale, class Sum, class Value>
+void block_sums(int width, int* columns, Sum* sums, const Value& value) {
+    constexpr int side = 1 << scale;
+#pragma GCC ivdep   // the memory is apart
+    for (int x = 0; x < width; ++x) {
+        columns[x] = 0;
+        for (int i = 0; i < side; ++i) columns[x] += value(i, x);
+    }
+    const int count = (width + side - 1) / side;
+    std::fill(columns + width, columns + count * side, columns[width - 1]);
+    for (int x = 0; x < count; ++x) {
+        int sum = 0;
+        for (int i = 0; i < side; ++i) sum += columns[x * side + i];
+        sums[x] = sum;
     }
 }

@@ -15,130 +15,108 @@ namespace {
 constexpr char tag[] = "KO_QV_SCE";
 constexpr int one = 8192;   // a gain of 1 in the maps
 
-// What depends on samples far away, found for the whole picture before its rows are enhanced: `local` at half
-// its size, the others at an eighth
+// What depends on samples far away, found for the whole picture before its rows are enhanced
 struct Layers {
-    Lines local;    // smooth the picture: what they take away is fine detail
-    Lines global;   // smooth the result further: what these take away is middle detail
-    Grid<uint16_t> middle_gain, fine_gain;
+    Lines near;                              // leave out fine detail
+    Lines far;                               // leave out middle detail, too
+    Grid<uint16_t> middle_gain, fine_gain;   // what both kinds are multiplied by, for 8x8 pixels
 };
 
-constexpr int margin = 14;   // samples beyond each edge of the grids; those farther away have no influence
-
-uint8_t sample_at(Plane<const uint8_t> luma, int x, int y) {
-    return luma.nearest_row(8 * y + 3)[std::clamp(8 * x + 3, 0, luma.width - 1)];
-}
-
-// The picture without fine detail, at an eighth of its size. Its sample i is sample 8 * i + 3 of the picture,
-// a quarter of the way between two lines.
-Grid<uint8_t> local_background(Plane<const uint8_t> luma, const Lines& lines) {
-    return grid_of<uint8_t>(grid_size(luma.size(), 3), margin, [&](int i, int j) {
-        const int x = 4 * i + 1, y = 4 * j + 1;
-        const auto at = [&](const Grid<uint16_t>& g) {
-            return rounded<4>(9 * g.at(x, y) + 3 * (g.at(x + 1, y) + g.at(x, y + 1)) + g.at(x + 1, y + 1));
-        };
-        return on_line(at(lines.a), at(lines.b), sample_at(luma, i, j));
+// What the gains are found by, for each 8x8 pixels of a row: the new level without detail, and the mean
+// square of fine detail, as strong as the curve makes it. `memory` has three rows for whole blocks.
+VECTOR_CODE void measure_blocks(Plane<const uint8_t> luma, Plane<const uint8_t> near, const Lines& far,
+                                const SceCurve& curve, int y, Plane<int> memory, uint8_t* tones,
+                                float* squares) {
+    constexpr float of_rounding = 1 / 6.0f;   // what whole levels add to the squares, in luma and in `near`
+    const uint8_t *luma_rows[8], *near_rows[8];
+    for (int i = 0; i < 8; ++i) {
+        luma_rows[i] = luma.nearest_row(8 * y + i);
+        near_rows[i] = near.nearest_row(8 * y + i);
+    }
+    int *const levels = memory.row(1), *const details = memory.row(2);
+    block_sums<3>(luma.width, memory.row(0), levels, [&](int i, int x) { return near_rows[i][x]; });
+    block_sums<3>(luma.width, memory.row(0), details, [&](int i, int x) {
+        const int16_t detail = luma_rows[i][x] - near_rows[i][x];
+        return detail * detail;
     });
-}
-// The same without middle detail. The samples lie a sixteenth of their distance before the lines.
-Grid<uint8_t> global_background(const Grid<uint8_t>& local, const Lines& lines, ZelSize size) {
-    return grid_of<uint8_t>(size, margin, [&](int x, int y) {
-        const auto at = [&](const Grid<uint16_t>& g) {
-            return rounded<8>(225 * g.at(x, y) + 15 * (g.at(x - 1, y) + g.at(x, y - 1)) + g.at(x - 1, y - 1));
-        };
-        return on_line(at(lines.a), at(lines.b), local.at(x, y));
-    });
-}
-
-// How much middle detail is strengthened: most in middle tones, and not at all beside highlights
-Grid<uint16_t> middle_detail_gain(const Grid<uint8_t>& background, const ToneCurve& curve, int highlights,
-                                  ZelSize size) {
-    const Grid<uint16_t> gains = grid_of<uint16_t>(size, margin, [&](int x, int y) {
-        for (int j = -1; j <= 1; ++j)
-            for (int i = -1; i <= 1; ++i)
-                if (curve.level[background.at(x + i, y + j)] > highlights) return one;
-        const int level = curve.level[background.at(x, y)];
-        return one + rounded<1>(level * (255 - level));
-    });
-    return grid_of<uint16_t>(size, margin, [&](int x, int y) {
-        int sum = 0;
-        for (int j = -1; j <= 1; ++j)
-            for (int i = -1; i <= 1; ++i) sum += gains.at(x + i, y + j);
-        return box_mean(sum, 1.0 / 9);
-    });
-}
-
-constexpr int fine_radius = 2;
-
-// What fine detail is multiplied by: 0 where there is none, `de_max_gain` where its deviation reaches
-// `de_thr_high`. `rows` is scratch memory.
-VECTOR_CODE void fine_gain_row(Plane<const int16_t> detail, int y, int most_variance, uint32_t factor,
-                               Plane<int> rows, uint16_t* gains) {
-    constexpr double of_area = 1.0 / 25;
-    int *const sums = rows.row(1), *const squares = rows.row(2);
-    box_sums(detail, y, fine_radius, rows.row(0), sums, [](int v) { return v; });
-    box_sums(detail, y, fine_radius, rows.row(0), squares, [](int v) { return std::min(v * v, 32767); });
-    for (int x = 0; x < detail.width; ++x) {
-        const int mean = box_mean(sums[x], of_area);
-        const int variance = std::abs(box_mean(squares[x], of_area) - std::min(mean * mean, 32767));
-        const int deviation =
-            to_nearest_even(std::sqrt(static_cast<double>(std::min(variance, most_variance))) * 4096);
-        gains[x] = std::min(rounded<13>(std::min<uint32_t>(deviation, 65535) * factor), 65535u);
+    for (int x = 0; x < memory.width / 8; ++x) {
+        const int level = round_to_byte(on_line(far.a.row(y)[x], far.b.row(y)[x], levels[x] / 64.0f));
+        const float gain = curve.gain[level] / 4096.0f;
+        tones[x] = curve.level[level];
+        squares[x] = std::max(details[x] / 64.0f - of_rounding, 0.0f) * gain * gain;
     }
 }
 
-Grid<uint16_t> fine_detail_gain(const Grid<int16_t>& detail, const ko_qv_sce_settings& settings) {
-    const int most_variance = static_cast<uint16_t>(std::lround(settings.de_thr_high * settings.de_thr_high));
-    const uint32_t factor = static_cast<uint16_t>(settings.de_max_gain / settings.de_thr_high * 16384);
-    Grid<uint16_t> gains(detail.samples->size(), 0);
-    gains.margin = detail.margin;
-    parallel_for_bands(detail.samples->height, 16, [&](int begin, int end) {
-        const Image<int> rows({detail.samples->width + 2 * fine_radius, 3});
-        for (int y = begin; y < end; ++y)
-            fine_gain_row(detail.plane(), y, most_variance, factor, rows, gains.samples->row(y));
-    });
-    return gains;
+// Middle detail is strengthened most in middle tones, and not at all beside highlights.
+Grid<uint16_t> middle_detail_gain(Plane<const uint8_t> tones, int highlights) {
+    const Image<uint16_t> gains = box_filtered<uint16_t>(
+        tones, 1, [=](int tone) { return tone > highlights; },
+        [](int bright, int tone) { return bright ? one : one + rounded<1>(tone * (255 - tone)); });
+    return grid_of(box_filtered<uint16_t>(
+        Plane<const uint16_t>(gains), 1, [](int gain) { return gain; },
+        [](int sum, int) { return box_mean(sum, 1.0 / 9); }));
 }
 
-Layers layers_of(Plane<const uint8_t> luma, const ko_qv_sce_settings& settings, const ToneCurve& curve) {
+// Fine detail vanishes where there is little, and is multiplied by `de_max_gain` where its deviation reaches
+// `de_thr_high`.
+Grid<uint16_t> fine_detail_gain(Plane<const float> squares, const ko_qv_sce_settings& s) {
+    const float area = (2 * s.de_radius + 1) * (2 * s.de_radius + 1);
+    return grid_of(box_filtered<uint16_t, float>(
+        squares, s.de_radius, [](float square) { return square; },
+        [&](float sum, float) {
+            return round_to_int(std::min(std::sqrt(sum / area) / s.de_thr_high, 1.0f) * s.de_max_gain * one);
+        }));
+}
+
+Layers layers_of(Plane<const uint8_t> luma, const ko_qv_sce_settings& s, const SceCurve& curve) {
+    const GuidedFilterParams local{.scale = 1, .radius = s.local_radius, .epsilon = s.local_epsilon},
+        global{.scale = 3, .radius = s.global_radius, .epsilon = s.global_epsilon};
+    Lines near_lines(luma, local);
+    const Image<uint8_t> near(luma.size());
+    follow_lines(near_lines, local, luma, near);
+    Lines far_lines(near, global);
     const ZelSize size = grid_size(luma.size(), 3);
-    Lines local = lines_of(luma, {.scale = 1, .radius = 2, .epsilon = settings.local_epsilon});
-    const Grid<uint8_t> near = local_background(luma, local);
-    Lines global(near, 5, settings.global_epsilon);
-    const Grid<uint8_t> far = global_background(near, global, size);
-    const Grid<int16_t> detail = grid_of<int16_t>(size, margin, [&](int x, int y) {
-        return rounded<12>((sample_at(luma, x, y) - near.at(x, y)) * curve.gain[far.at(x, y)]);
+    const Image<uint8_t> tones(size);
+    const Image<float> squares(size);
+    parallel_for(size.height, [&](int y) {
+        const Image<int> memory({8 * size.width, 3});
+        measure_blocks(luma, near, far_lines, curve, y, memory, tones->row(y), squares->row(y));
     });
-    return {std::move(local), std::move(global),
-            middle_detail_gain(far, curve, settings.highlights_thr, size),
-            fine_detail_gain(detail, settings)};
+    return {std::move(near_lines), std::move(far_lines), middle_detail_gain(tones, s.highlights_thr),
+            fine_detail_gain(squares, s)};
 }
 
 // `count` samples from column `first` of row y on
-void enhance(const Layers& layers, const ToneCurve& curve, int first, int y, int count, uint8_t* samples) {
-    Enlarged local_a, local_b, global_a, global_b, middle, fine;
-    enlarge<1>(layers.local.a, first, y, count, local_a);
-    enlarge<1>(layers.local.b, first, y, count, local_b);
-    enlarge<3>(layers.global.a, first, y, count, global_a);
-    enlarge<3>(layers.global.b, first, y, count, global_b);
+void enhance(const Layers& layers, const SceCurve& curve, int first, int y, int count, uint8_t* samples) {
+    Enlarged near_a, near_b, far_a, far_b, middle, fine;
+    enlarge<1>(layers.near.a, first, y, count, near_a);
+    enlarge<1>(layers.near.b, first, y, count, near_b);
+    enlarge<3>(layers.far.a, first, y, count, far_a);
+    enlarge<3>(layers.far.b, first, y, count, far_b);
     enlarge<3>(layers.middle_gain, first, y, count, middle);
     enlarge<3>(layers.fine_gain, first, y, count, fine);
 
-    uint8_t near[enlarged_at_once], far[enlarged_at_once], level[enlarged_at_once];
-    int16_t gain[enlarged_at_once];
-    for (int x = 0; x < count; ++x) near[x] = on_line(local_a[x], local_b[x], samples[x]);
-    for (int x = 0; x < count; ++x) far[x] = on_line(global_a[x], global_b[x], near[x]);
-    look_up(curve.level, far, level, count);
-    look_up(curve.gain, far, gain, count);
+    // Not in whole levels, which would leave contours in a smooth sky
+    float near[enlarged_at_once], far[enlarged_at_once];
+    uint8_t below[enlarged_at_once], above[enlarged_at_once];   // the whole levels beside `far`
+    int16_t gain_below[enlarged_at_once], gain_above[enlarged_at_once];
     for (int x = 0; x < count; ++x) {
-        const int16_t middle_detail = rounded<12>((near[x] - far[x]) * gain[x]),
-                      fine_detail = rounded<12>((samples[x] - near[x]) * gain[x]);
-        const int base = std::clamp(level[x] + rounded<13>(middle_detail * middle[x]), 0, 255);
-        samples[x] = std::clamp(base + rounded<13>(fine_detail * fine[x]), 0, 255);
+        near[x] = on_line(near_a[x], near_b[x], samples[x]);
+        far[x] = on_line(far_a[x], far_b[x], near[x]);
+        below[x] = static_cast<int>(far[x]);
+        above[x] = std::min(below[x] + 1, 255);
+    }
+    look_up(curve.gain, below, gain_below, count);
+    look_up(curve.gain, above, gain_above, count);
+    for (int x = 0; x < count; ++x) {
+        const float gain = (gain_below[x] + (gain_above[x] - gain_below[x]) * (far[x] - below[x])) / 4096;
+        const float base = (far[x] + (near[x] - far[x]) * middle[x] / one) * gain;
+        const float detail = (samples[x] - near[x]) * fine[x] / one * gain;
+        samples[x] = round_to_byte(std::clamp(base, 0.0f, 255.0f) + detail);
     }
 }
 
-VECTOR_CODE void enhance_row(const Layers& layers, const ToneCurve& curve, int y, uint8_t* row, int width) {
+VECTOR_CODE void enhance_row(const Layers& layers, const SceCurve& curve, int y, uint8_t* row, int width) {
     for (int x = 0; x < width; x += enlarged_at_once)
         enhance(layers, curve, x, y, std::min(enlarged_at_once, width - x), row + x);
 }
@@ -169,7 +147,7 @@ bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma) {
     return true;
 }
 
-ToneCurve::ToneCurve(const ko_qv_sce_settings& settings) {
+SceCurve::SceCurve(const ko_qv_sce_settings& settings) {
     const float high = settings.gce_y_high, p = settings.gce_p, log_p = std::log(p);
     const int end = static_cast<int>(256 * high);
     for (int i = 0; i < 256; ++i) {
@@ -210,7 +188,7 @@ void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
         LOG_INFO(tag, "The scene is dark enough to boost SCE's GCE parameter.");
         settings.gce_p = dark_scene_gce_p;
     }
-    const ToneCurve curve(settings);
+    const SceCurve curve(settings);
     const Layers layers = layers_of(picture.luma, settings, curve);
     const int width = picture.luma.width, height = picture.luma.height;
     parallel_for((height + 1) / 2, [&](int pair) {

@@ -4,8 +4,8 @@
 #pragma once
 #include <cstdint>
 
-// One record for all targets. For luma, the sizes of grids and boxes are constants on the processor. The
-// fields named `linear` are the image-processing unit's.
+// One record for all targets. On the processor, the sizes of blocks (`scale` and `downscale`) and of the
+// boxes of `mde` are constants. The fields named `linear` are the image-processing unit's.
 struct ko_qv_sce_settings {
     int32_t local_scale = 1, local_radius = 2, local_epsilon = 655;
     int32_t local_linear_g0 = 157, local_linear_g1 = 157, local_linear_thr0 = 0, local_linear_thr1 = 4096;

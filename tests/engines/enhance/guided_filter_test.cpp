@@ -22,43 +22,59 @@ Grid<uint16_t> epsilons(ZelSize size, int block, const std::function<int(int x, 
                              formula);
 }
 
-// The filter's definition at full size, sample by sample.
-uint8_t filtered(Plane<const uint8_t> p, const GuidedFilterParams& f, int x, int y) {
-    const int area = (2 * f.radius + 1) * (2 * f.radius + 1);
-    const auto mean = [&](int cx, int cy, const auto& value) {
+// The filter's definition, sample by sample
+double filtered(Plane<const uint8_t> p, const GuidedFilterParams& f, int x, int y) {
+    const int side = 1 << f.scale, width = 2 * f.radius + 1;
+    const auto mean = [](int left, int top, int length, const auto& value) {
         double sum = 0;
-        for (int j = -f.radius; j <= f.radius; ++j)
-            for (int i = -f.radius; i <= f.radius; ++i) sum += value(cx + i, cy + j);
-        return std::round(sum / area);
+        for (int j = 0; j < length; ++j)
+            for (int i = 0; i < length; ++i) sum += value(left + i, top + j);
+        return sum / (length * length);
     };
     const auto sample = [&](int i, int j) -> double {
-        return p.row(std::clamp(j, 0, p.height - 1))[std::clamp(i, 0, p.width - 1)];
+        return p.nearest_row(j)[std::clamp(i, 0, p.width - 1)];
     };
-    const auto line = [&](int i, int j, bool slope) {
-        const double m = mean(i, j, sample);
-        const double squares = mean(i, j, [&](int u, int v) { return sample(u, v) * sample(u, v); });
-        const double half = std::nearbyint(std::max(squares - m * m, 0.0) / 2),
-                     divisor = half + f.epsilon / 2;
-        const double a = divisor ? std::nearbyint(half * 32768 / divisor) : 0;
-        return slope ? a : m - std::nearbyint(a * m / 32768);
+    const auto line = [&](int i, int j, bool slope) {   // of a block, by those around it
+        const auto around = [&](const auto& value) {
+            return mean(side * (i - f.radius), side * (j - f.radius), side * width, value);
+        };
+        const double m = around(sample),
+                     variance = around([&](int u, int v) { return std::pow(sample(u, v) - m, 2); }),
+                     a = variance ? variance / (variance + f.epsilon) : 0;
+        return slope ? a : m - a * m;
     };
     const auto coefficient = [&](bool slope) {
-        return f.mean_coefficients ? mean(x, y, [&](int i, int j) { return line(i, j, slope); })
-                                   : line(x, y, slope);
+        const auto at = [&](int i, int j) {
+            return f.mean_coefficients ? mean(i - f.radius, j - f.radius, width,
+                                              [&](int u, int v) { return line(u, v, slope); })
+                                       : line(i, j, slope);
+        };
+        // Linearly between the middles of blocks
+        const double u = (x + 0.5) / side - 0.5, v = (y + 0.5) / side - 0.5;
+        const int i = int(std::floor(u)), j = int(std::floor(v));
+        const auto across = [&](int row) {
+            return u == i ? at(i, row) : at(i, row) * (i + 1 - u) + at(i + 1, row) * (u - i);
+        };
+        return v == j ? across(j) : across(j) * (j + 1 - v) + across(j + 1) * (v - j);
     };
-    return std::min(std::nearbyint(coefficient(true) * sample(x, y) / 32768) + coefficient(false), 255.0);
+    return coefficient(true) * sample(x, y) + coefficient(false);
 }
 
 TEST(GuidedFilter, EverySampleFollowsItsDefinition) {
     for (const ZelSize size : {ZelSize{1, 1}, {7, 3}, {60, 41}})
         for (const GuidedFilterParams& params : {GuidedFilterParams{.radius = 1, .epsilon = 120},
                                                  {.radius = 4, .epsilon = 0},
-                                                 {.radius = 2, .epsilon = 700, .mean_coefficients = true}}) {
+                                                 {.radius = 2, .epsilon = 700, .mean_coefficients = true},
+                                                 {.scale = 1, .radius = 2, .epsilon = 655},
+                                                 {.scale = 2, .radius = 0, .epsilon = 70},
+                                                 {.scale = 3, .radius = 1, .epsilon = 65}}) {
             const Image<uint8_t> src = noise(size), out(size);
             ko_qv_guided_filter_tiled(params, src, out);
-            EXPECT_TRUE(same_samples(
-                out, picture_of<uint8_t>(size, [&](int x, int y) { return filtered(src, params, x, y); })))
-                << size.width << ", " << params.radius;
+            for (int y = 0; y < size.height; ++y)
+                for (int x = 0; x < size.width; ++x)
+                    ASSERT_NEAR(out->row(y)[x], filtered(src, params, x, y), 0.52)
+                        << size.width << ", " << params.scale << ", " << params.radius << ": " << x << ", "
+                        << y;
         }
 }
 
@@ -108,8 +124,9 @@ TEST(GuidedFilter, BoxesAreAsLargeAsTheirSumsAllow) {
     const Image<uint8_t> src = picture_of<uint8_t>({3, 3}, [](int x, int) { return 255 - x; }), out({3, 3});
     const GuidedFilterParams largest{.radius = 90, .epsilon = 40};
     ko_qv_guided_filter_tiled(largest, src, out);
-    EXPECT_EQ(out->row(1)[1], filtered(src, largest, 1, 1));
+    EXPECT_NEAR(out->row(1)[1], filtered(src, largest, 1, 1), 0.52);
     EXPECT_THROW(ko_qv_guided_filter_tiled({.radius = 91}, src, out), Error);
+    EXPECT_THROW(ko_qv_guided_filter_tiled({.scale = 3, .radius = 11}, src, out), Error);
 }
 
 TEST(GuidedFilter, TheFixedFormFollowsItsDefinition) {

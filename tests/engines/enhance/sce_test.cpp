@@ -3,103 +3,90 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 #include <random>
 
 #include "bench/support/threads.h"
 #include "core/error.h"
+#include "engines/enhance/guided_filter.h"
 #include "scenes/picture.h"
-#include "tests/support/same_samples.h"
 
 namespace {
-// The enhancement as it is defined, sample by sample, over planes that go on without end.
-struct Layer {
-    Layer(int width, int height, int margin_samples, const std::function<double(int x, int y)>& formula)
-        : w(width + 2 * margin_samples), margin(margin_samples), samples(w * (height + 2 * margin_samples)) {
-        for (size_t i = 0; i < samples.size(); ++i)
-            samples[i] = static_cast<float>(formula(int(i) % w - margin, int(i) / w - margin));
-    }
-    double operator()(int x, int y) const { return samples[(y + margin) * w + x + margin]; }
-    // Linearly, `factor` times larger
-    double enlarged(int factor, int x, int y) const {
-        const double u = (x + 0.5) / factor - 0.5, v = (y + 0.5) / factor - 0.5;
-        const int i = int(std::floor(u)), j = int(std::floor(v));
-        const double s = u - i, t = v - j;
-        return std::nearbyint((1 - t) * ((1 - s) * (*this)(i, j) + s * (*this)(i + 1, j)) +
-                              t * ((1 - s) * (*this)(i, j + 1) + s * (*this)(i + 1, j + 1)));
-    }
-    double mean(int radius, int x, int y, const std::function<double(double)>& value = {}) const {
-        double sum = 0;
-        for (int j = -radius; j <= radius; ++j)
-            for (int i = -radius; i <= radius; ++i) {
-                const double sample = (*this)(x + i, y + j);
-                sum += value ? value(sample) : sample;
-            }
-        return std::round(sum / ((2 * radius + 1) * (2 * radius + 1)));
-    }
-    int w, margin;
-    std::vector<float> samples;
-};
-double square(double v) { return v * v; }
-double slope(const Layer& guide, int radius, int epsilon, int x, int y) {
-    const double variance =
-        std::max(guide.mean(radius, x, y, square) - square(guide.mean(radius, x, y)), 0.0);
-    const double half = std::nearbyint(variance / 2), divisor = half + epsilon / 2;
-    return divisor ? std::nearbyint(half * 32768 / divisor) : 0;
+// at(x, y) linearly between the middles of blocks of `side` x `side` pixels
+template <class At> double enlarged(int side, int x, int y, const At& at) {
+    const double u = (x + 0.5) / side - 0.5, v = (y + 0.5) / side - 0.5;
+    const int i = int(std::floor(u)), j = int(std::floor(v));
+    const auto across = [&](int row) { return at(i, row) * (i + 1 - u) + at(i + 1, row) * (u - i); };
+    return across(j) * (j + 1 - v) + across(j + 1) * (v - j);
 }
-double on_line(double a, double b, double sample) {
-    return std::min(std::nearbyint(a * sample / 32768) + b, 255.0);
+double smoothed(const Lines& lines, int side, int x, int y, double sample) {
+    const auto coefficient = [&](const Grid<uint16_t>& grid) {
+        return enlarged(side, x, y, [&](int i, int j) { return grid.at(i, j); });
+    };
+    return coefficient(lines.a) * sample / 32768 + coefficient(lines.b) / 128;
 }
 
-Image<uint8_t> enhanced(Plane<const uint8_t> luma, const ko_qv_sce_settings& s, const ToneCurve& curve) {
-    const auto input = [&](int x, int y) -> double {
-        return luma.row(std::clamp(y, 0, luma.height - 1))[std::clamp(x, 0, luma.width - 1)];
+// The enhancement as it is defined, sample by sample
+Image<double> enhanced(const Image<uint8_t>& luma, const ko_qv_sce_settings& s, const SceCurve& curve) {
+    const ZelSize size = luma->size(), blocks{(size.width + 7) / 8, (size.height + 7) / 8};
+    const GuidedFilterParams local{.scale = 1, .radius = 2, .epsilon = s.local_epsilon},
+        global{.scale = 3, .radius = 5, .epsilon = s.global_epsilon};
+    const Image<uint8_t> near(size);
+    ko_qv_guided_filter_tiled(local, luma, near);
+    const Lines near_lines(luma, local), far_lines(near, global);
+
+    // Of blocks of 8x8 pixels; beyond the edges, they repeat.
+    using Blocks = Image<double>;
+    const auto at = [&](const Blocks& values, int x, int y) {
+        return values->nearest_row(y)[std::clamp(x, 0, blocks.width - 1)];
     };
-    const int w8 = (luma.width + 7) / 8, h8 = (luma.height + 7) / 8;
-    const Layer half(4 * w8, 4 * h8, 64, [&](int x, int y) { return input(2 * x, 2 * y); });
-    const Layer a(4 * w8, 4 * h8, 60, [&](int x, int y) { return slope(half, 2, s.local_epsilon, x, y); });
-    const auto offset = [](const Layer& guide, const Layer& slopes, int radius) {
-        return [&, radius](int x, int y) {
-            const double mean = guide.mean(radius, x, y);
-            return mean - std::nearbyint(slopes(x, y) * mean / 32768);
-        };
+    const auto mean_in = [&](int x, int y, const auto& value) {
+        double sum = 0;
+        for (int i = 0; i < 64; ++i)
+            sum += value(std::min(8 * x + i % 8, size.width - 1), std::min(8 * y + i / 8, size.height - 1));
+        return sum / 64;
     };
-    const Layer b(4 * w8, 4 * h8, 60, offset(half, a, 2));
-    const auto near = [&](int x, int y) {
-        return on_line(a.enlarged(2, x, y), b.enlarged(2, x, y), input(x, y));
+    const auto mean_around = [&](const Blocks& values, int radius) {
+        return picture_of<double>(blocks, [&, radius](int x, int y) {
+            double sum = 0;
+            for (int j = -radius; j <= radius; ++j)
+                for (int i = -radius; i <= radius; ++i) sum += at(values, x + i, y + j);
+            return sum / ((2 * radius + 1) * (2 * radius + 1));
+        });
     };
-    const Layer near8(w8, h8, 12, [&](int x, int y) { return near(8 * x + 3, 8 * y + 3); });
-    const Layer global_a(w8, h8, 7, [&](int x, int y) { return slope(near8, 5, s.global_epsilon, x, y); });
-    const Layer global_b(w8, h8, 7, offset(near8, global_a, 5));
-    const auto far = [&](int x, int y) {
-        return int(on_line(global_a.enlarged(8, x, y), global_b.enlarged(8, x, y), near(x, y)));
-    };
-    const Layer far8(w8, h8, 5, [&](int x, int y) { return far(8 * x + 3, 8 * y + 3); });
-    const Layer unsmoothed(w8, h8, 2, [&](int x, int y) {
+    const Blocks level = picture_of<double>(blocks, [&](int x, int y) {
+        const double mean = mean_in(x, y, [&](int u, int v) { return near->row(v)[u]; });
+        return std::nearbyint(on_line(far_lines.a.at(x, y), far_lines.b.at(x, y), mean));
+    });
+    const auto middle = [&](int x, int y) {
         for (int i = 0; i < 9; ++i)
-            if (curve.level[int(far8(x + i % 3 - 1, y + i / 3 - 1))] > s.highlights_thr) return 8192.0;
-        const int level = curve.level[int(far8(x, y))];
-        return 8192 + std::nearbyint(level * (255 - level) / 2.0);
-    });
-    const Layer middle(w8, h8, 1, [&](int x, int y) { return unsmoothed.mean(1, x, y); });
-    const auto fine = [&](int x, int y, double background) {
-        return std::nearbyint((input(x, y) - near(x, y)) * curve.gain[int(background)] / 4096);
+            if (curve.level[int(at(level, x + i % 3 - 1, y + i / 3 - 1))] > s.highlights_thr) return 1.0;
+        const int tone = curve.level[int(at(level, x, y))];
+        return 1 + tone * (255 - tone) / 16384.0;
     };
-    const Layer fine8(w8, h8, 4, [&](int x, int y) { return fine(8 * x + 3, 8 * y + 3, far8(x, y)); });
-    const Layer fine_gain(w8, h8, 1, [&](int x, int y) {
-        const double squares = fine8.mean(2, x, y, [](double v) { return std::min(v * v, 32767.0); });
-        const double variance = std::abs(squares - std::min(square(fine8.mean(2, x, y)), 32767.0));
-        const double deviation =
-            std::nearbyint(std::sqrt(std::min(variance, std::round(square(s.de_thr_high)))) * 4096);
-        return std::nearbyint(deviation * int(s.de_max_gain / s.de_thr_high * 16384) / 8192);
-    });
-    return picture_of<uint8_t>(luma.size(), [&](int x, int y) {
-        const int background = far(x, y);
-        const double detail = std::nearbyint((near(x, y) - background) * curve.gain[background] / 4096);
-        const double base = std::clamp(
-            std::nearbyint(detail * middle.enlarged(8, x, y) / 8192) + curve.level[background], 0.0, 255.0);
-        return std::clamp(base + std::nearbyint(fine(x, y, background) * fine_gain.enlarged(8, x, y) / 8192),
-                          0.0, 255.0);
+    const auto energy = [&](int x, int y) {
+        const double squares = mean_in(x, y, [&](int u, int v) {
+            const double fine = luma->row(v)[u] - near->row(v)[u];
+            return fine * fine;
+        });
+        const double gain = curve.gain[int(at(level, x, y))] / 4096.0;
+        return std::max(squares - 1 / 6.0, 0.0) * gain * gain;   // without what rounding adds
+    };
+    const Blocks middle_gain = mean_around(picture_of<double>(blocks, middle), 1),
+                 energies = mean_around(picture_of<double>(blocks, energy), 2);
+    const auto fine_gain = [&](int x, int y) {
+        return std::min(std::sqrt(at(energies, x, y)) / s.de_thr_high, 1.0) * s.de_max_gain;
+    };
+    return picture_of<double>(size, [&](int x, int y) {
+        const double sample = luma->row(y)[x], smooth = smoothed(near_lines, 2, x, y, sample),
+                     base = smoothed(far_lines, 8, x, y, smooth),
+                     lift = std::lerp(curve.gain[int(base)], curve.gain[std::min(int(base) + 1, 255)],
+                                      base - int(base)) /
+                            4096,
+                     middle_detail = (smooth - base) *
+                                     enlarged(8, x, y, [&](int i, int j) { return at(middle_gain, i, j); }),
+                     fine_detail = (sample - smooth) * enlarged(8, x, y, fine_gain);
+        return std::clamp(std::clamp((base + middle_detail) * lift, 0.0, 255.0) + fine_detail * lift, 0.0,
+                          255.0);
     });
 }
 
@@ -114,11 +101,36 @@ TEST(Sce, EverySampleFollowsItsDefinition) {
             for (int x = 0; x < size.width; ++x)
                 picture.luma->row(y)[x] = std::min(picture.luma->row(y)[x] * 2, 255);
         const ko_qv_sce_settings settings = settings_at(4, 128);
-        const Image<uint8_t> expected = enhanced(picture.luma, settings, ToneCurve(settings));
+        const Image<double> expected = enhanced(picture.luma, settings, SceCurve(settings));
         const ThreadLimit threads(size.width == 501 ? 1 : 0);
         ko_qv_sce(settings, picture);
-        EXPECT_TRUE(same_samples(picture.luma, expected)) << size.width;
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x)
+                ASSERT_NEAR(picture.luma->row(y)[x], expected->row(y)[x], 0.55)
+                    << size.width << ": " << x << ", " << y;
     }
+}
+
+TEST(Sce, ThinLinesAreAsStrongWhereverTheyAre) {
+    ko_qv_sce_settings version_1 = settings_at(1, 200);
+    version_1.de_thr_high = 9.4f;
+    for (const ko_qv_sce_settings& settings : {version_1, settings_at(32, 128)})
+        for (const int line : {60, 140}) {
+            const auto result = [&](bool is_row, int at) {
+                Nv12Image picture = flat({43, 41}, 128);
+                picture.luma = picture_of<uint8_t>(
+                    {43, 41}, [&](int x, int y) { return (is_row ? y : x) == at ? line : 100; });
+                ko_qv_sce(settings, picture);
+                const auto level = [&](int i) { return picture.luma->row(is_row ? i : 20)[is_row ? 20 : i]; };
+                return level(at) - level(at + 1);
+            };
+            const int first = result(false, 16);
+            EXPECT_GE(std::abs(first), 40) << line;
+            for (int at = 16; at < 24; ++at) {
+                EXPECT_NEAR(result(false, at), first, 1) << line << " in column " << at;
+                EXPECT_NEAR(result(true, at), first, 1) << line << " in row " << at;
+            }
+        }
 }
 
 TEST(Sce, FlatPlanesTakeTheCurvesLevel) {
@@ -130,7 +142,7 @@ TEST(Sce, FlatPlanesTakeTheCurvesLevel) {
                  {96, 128, {20, 40, 80, 160, 230}}, {255, 255, {20, 40, 80, 160, 230}}};
     for (const auto& [gain, strength, expected] : cases)
         for (int i = 0; i < 5; ++i) {
-            const ToneCurve curve(settings_at(gain, strength));
+            const SceCurve curve(settings_at(gain, strength));
             EXPECT_EQ(curve.level[levels[i]], expected[i]) << gain << ", " << strength;
             const Nv12Image picture = flat({40, 24}, levels[i]);
             ko_qv_sce(settings_at(gain, strength), picture);
