@@ -95,7 +95,7 @@ template <int scale> VECTOR_CODE static void filter_row(const Lines& lines, cons
                                                         int y, const uint8_t* from, uint8_t* to, int width) {
     for (int begin = 0; begin < width; begin += enlarged_at_once) {
         const int count = std::min(enlarged_at_once, width - begin);
-        Enlarged a, b;
+        float a[enlarged_at_once], b[enlarged_at_once];
         enlarge<scale>(lines.a, begin, y, count, a);
         enlarge<scale>(lines.b, begin, y, count, b);
         uint8_t filtered[enlarged_at_once];

@@ -1,6 +1,7 @@
 // Smooths a plane but keeps its edges: around each sample, the result is a straight line over what is there.
 #pragma once
 #include <algorithm>
+#include <type_traits>
 
 #include "core/box.h"
 #include "core/convert.h"
@@ -77,7 +78,7 @@ struct Lines {
 };
 void follow_lines(const Lines& lines, const GuidedFilterParams& params, Plane<const uint8_t> src,
                   Plane<uint8_t> dst);
-inline float on_line(uint16_t a, uint16_t b, float sample) { return (a * sample + b * 256) / 32768; }
+inline float on_line(float a, float b, float sample) { return (a * sample + b * 256) / 32768; }
 
 // With scale 1, radius 1, and an epsilon for each block of 4x4 or 8x8 samples, in units of 1 / epsilon_one.
 // The grid has a margin of 1. The planes are distinct.
@@ -89,9 +90,11 @@ void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Pla
 constexpr int enlarged_at_once = 512;
 using Enlarged = uint16_t[enlarged_at_once];
 
-// `count` samples of row y of the full plane, linearly between the grid's. Each of these lies in the middle
-// of 2^scale x 2^scale samples. `first` is a multiple of 2^scale. For functions that begin with VECTOR_CODE.
-template <int scale> void enlarge(const Grid<uint16_t>& grid, int first, int y, int count, Enlarged& out) {
+// `count` samples of row y of the full plane, linearly between the grid's, and rounded if they are whole
+// numbers. Each of the grid's lies in the middle of 2^scale x 2^scale samples. `first` is a multiple of
+// 2^scale. For functions that begin with VECTOR_CODE.
+template <int scale, class Sample>
+void enlarge(const Grid<uint16_t>& grid, int first, int y, int count, Sample (&out)[enlarged_at_once]) {
     // Sample k of f lies (2 * k + 1 - f) / (2 * f) samples of the grid beside one of them.
     constexpr int f = 1 << scale, whole = 2 * f;
     if constexpr (f == 1) {
@@ -100,14 +103,18 @@ template <int scale> void enlarge(const Grid<uint16_t>& grid, int first, int y, 
         const int place = 2 * (y % f) + 1 - f, share = std::abs(place), beside = place < 0 ? -1 : 1;
         const uint16_t* const near = grid.row(y / f) + first / f - 1;
         const uint16_t* const far = grid.row(y / f + beside) + first / f - 1;
-        const int columns = (count + f - 1) / f;
-        int down[enlarged_at_once / f + 2];
-        for (int i = 0; i < columns + 2; ++i) down[i] = near[i] * (whole - share) + far[i] * share;
-        int across[enlarged_at_once + f];   // from the sample of the grid before the first one on
-        for (int i = 0; i <= columns; ++i)
-            for (int k = 0; k < f; ++k)
-                across[i * f + k] = down[i] * whole + (down[i + 1] - down[i]) * (2 * k + 1);
-        for (int x = 0; x < count; ++x) out[x] = rounded<2 * scale + 2>(across[x + f / 2]);
+        const auto down = [=](int i) { return near[i] * (whole - share) + far[i] * share; };
+        for (int i = 0; i < (count + f - 1) / f; ++i) {
+            const int left = down(i), here = down(i + 1), right = down(i + 2);
+            for (int k = 0; k < f; ++k) {
+                const int across = 2 * k + 1 - f;
+                const int sum = here * whole + (across < 0 ? here - left : right - here) * across;
+                if constexpr (std::is_floating_point_v<Sample>)
+                    out[i * f + k] = sum * (1.0f / (whole * whole));
+                else
+                    out[i * f + k] = rounded<2 * scale + 2>(sum);
+            }
+        }
     }
 }
 

@@ -88,7 +88,8 @@ Layers layers_of(Plane<const uint8_t> luma, const ko_qv_sce_settings& s, const S
 
 // `count` samples from column `first` of row y on
 void enhance(const Layers& layers, const SceCurve& curve, int first, int y, int count, uint8_t* samples) {
-    Enlarged near_a, near_b, far_a, far_b, middle, fine;
+    using Floats = float[enlarged_at_once];   // Whole levels would leave contours in a smooth sky.
+    Floats near_a, near_b, far_a, far_b, middle, fine, near, far;
     enlarge<1>(layers.near.a, first, y, count, near_a);
     enlarge<1>(layers.near.b, first, y, count, near_b);
     enlarge<3>(layers.far.a, first, y, count, far_a);
@@ -96,8 +97,6 @@ void enhance(const Layers& layers, const SceCurve& curve, int first, int y, int 
     enlarge<3>(layers.middle_gain, first, y, count, middle);
     enlarge<3>(layers.fine_gain, first, y, count, fine);
 
-    // Not in whole levels, which would leave contours in a smooth sky
-    float near[enlarged_at_once], far[enlarged_at_once];
     uint8_t below[enlarged_at_once], above[enlarged_at_once];   // the whole levels beside `far`
     int16_t gain_below[enlarged_at_once], gain_above[enlarged_at_once];
     for (int x = 0; x < count; ++x) {
