@@ -10,9 +10,6 @@ namespace {
 struct Add {
     f32 operator()(f32 a, f32 b) const { return a + b; }
 };
-struct Subtract {
-    f32 operator()(f32 a, f32 b) const { return a - b; }
-};
 struct Multiply {
     f32 operator()(f32 a, f32 b) const { return a * b; }
 };
@@ -42,7 +39,7 @@ ZelStatus zelVecAddC_32f(const float* src, float value, float* dst, int len) {
     return for_each_row(value == 0 ? copy : combine_constant<Add>, {src, 0}, {dst, 0}, {len, 1}, value);
 }
 ZelStatus zelVecSubC_32f(const float* src, float value, float* dst, int len) {
-    return for_each_row(value == 0 ? copy : combine_constant<Subtract>, {src, 0}, {dst, 0}, {len, 1}, value);
+    return zelVecAddC_32f(src, -value, dst, len);
 }
 ZelStatus zelVecMulC_32f(const float* src, float value, float* dst, int len) {
     const auto row = value == 1 ? copy : value == 0 ? clear : combine_constant<Multiply>;

@@ -6,6 +6,7 @@ namespace zel::ZEL_LEVEL {
 
 [[gnu::noinline]] static void root_row(const u16* src, u16* dst, int64_t count, f64 factor) {
 #pragma GCC ivdep
+#pragma GCC unroll 1   // the divider is what takes long
     for (int64_t i = 0; i < count; ++i)
         dst[i] = static_cast<u16>(smaller(NearestEven()(__builtin_sqrt(src[i]) * factor), 65535));
 }
