@@ -218,4 +218,15 @@ TEST(Sce, TuningIsMapped) {
     EXPECT_EQ(sce_runtime_settings(s, {1, 1, 77, -1, 1}).gce_y_high, 0.004f);
     EXPECT_EQ(sce_runtime_settings(s, {1, 1, 77, -1, 1}).roi_ratio, 4);
 }
+
+TEST(Sce, ColoursFollowTheLumaAndAreSmoothedIfAskedFor) {
+    for (const bool smooth : {false, true}) {
+        const Nv12Image picture = flat({40, 24}, 40);   // becomes 59
+        for (int y = 0; y < 12; ++y)
+            for (int x = 0; x < 40; ++x) picture.chroma->row(y)[x] = (x / 2 + y) % 2 ? 180 : 176;
+        ko_qv_sce(sce_runtime_settings(sce_tuned({144, 255, 128}), {0, smooth, 1000, 4, 1}), picture);
+        EXPECT_NEAR(picture.chroma->row(5)[20], smooth ? 192 : 194, 1) << smooth;
+        EXPECT_NEAR(picture.chroma->row(5)[22], smooth ? 192 : 189, 1) << smooth;
+    }
+}
 }
