@@ -1,5 +1,5 @@
-// Spatial noise reduction (SFNR) of colour: smooths it among neighbours that look alike, at a quarter of its
-// size.
+// Spatial noise reduction (SFNR) of colour: smooths it among neighbours that look alike, at a quarter of the
+// picture's size.
 #pragma once
 #include "core/view.h"
 #include "engines/enhance/denoise_strengths.clh"

@@ -52,15 +52,23 @@ VECTOR_CODE static void find_lines(Plane<const uint16_t> block_sums, Plane<const
     box_sums(block_squares, y, params.radius, rows.row(0), squares, [](int v) { return v; });
     for (int x = 0; x < block_sums.width; ++x) {
         const double mean = sums[x] * of_area, variance = squares[x] * of_area - mean * mean;
-        const double slope = std::max(variance, 0.0) / std::max(variance + params.epsilon, 1e-3);
+        const double slope = std::max(variance, 0.0) / std::max(variance + params.epsilon, 1e-6);
         a[x] = to_nearest_even(slope * 32768);
         b[x] = to_nearest_even((1 - slope) * mean * 128);
     }
 }
 
+// So many blocks beyond the edges, the lines still change.
+static int margin_of(const GuidedFilterParams& params) {
+    constexpr int largest_side = 181;   // beyond it, sums of squares leave 32 bits
+    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0 && params.epsilon >= 0 &&
+                params.radius <= ((largest_side >> params.scale) - 1) / 2,
+            "The guided filter's size is not valid.");
+    return params.radius * (params.mean_coefficients ? 2 : 1) + 1;
+}
+
 Lines::Lines(Plane<const uint8_t> plane, const GuidedFilterParams& params)
-    // So far the lines still change beyond the edges.
-    : a(grid_size(plane.size(), params.scale), params.radius * (params.mean_coefficients ? 2 : 1) + 1),
+    : a(grid_size(plane.size(), params.scale), margin_of(params)),
       b(grid_size(plane.size(), params.scale), a.margin) {
     const auto add = std::array{add_up<0>, add_up<1>, add_up<2>, add_up<3>}[params.scale];
     const int width = a.samples->width, radius = params.radius;
@@ -113,10 +121,6 @@ void follow_lines(const Lines& lines, const GuidedFilterParams& params, Plane<co
 
 void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uint8_t> src,
                                Plane<uint8_t> dst) {
-    constexpr int largest_side = 181;   // beyond it, sums of squares leave 32 bits
-    require(params.scale >= 0 && params.scale <= 3 && params.radius >= 0 &&
-                params.radius <= ((largest_side >> params.scale) - 1) / 2,
-            "The guided filter's size is not valid.");
     require(!params.linear_enable ||
                 (params.linear_thr0 >= 0 && params.linear_thr0 < params.linear_thr1 &&
                  params.linear_thr1 <= 255 && params.linear_gain >= 0 && params.linear_gain < 16),
@@ -135,7 +139,7 @@ template <int scale> VECTOR_CODE static void find_fixed_lines(const Grid<uint16_
                                                               Plane<const uint8_t> src, int row,
                                                               Plane<int> memory, FixedLines to) {
     constexpr int area = 25;
-    // Photographs lose a tenth more of their noise than at 1, and no texture.
+    // Of the given epsilons: photographs lose a tenth more of their noise than at 1, and no texture.
     constexpr float strength = 4 / 3.0f;
     const int columns = src.width / 2;
     const uint8_t* rows[5];

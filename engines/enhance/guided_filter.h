@@ -11,7 +11,7 @@
 
 struct GuidedFilterParams {
     int scale = 0;     // one line for each block of 2^scale x 2^scale samples; at most 3
-    int radius = 1;    // in blocks; at most 90 single samples
+    int radius = 1;    // in blocks; a box has at most 181 samples a side
     int epsilon = 0;   // more smooths more; in squared levels
     bool mean_coefficients = false;
     // Puts detail back: none at `linear_thr0`, `linear_gain` of it from `linear_thr1` on. Weaker detail is
@@ -80,8 +80,8 @@ void follow_lines(const Lines& lines, const GuidedFilterParams& params, Plane<co
                   Plane<uint8_t> dst);
 inline float on_line(float a, float b, float sample) { return (a * sample + b * 256) / 32768; }
 
-// With scale 1, radius 1, and an epsilon for each block of 4x4 or 8x8 samples, in units of 1 / epsilon_one.
-// The grid has a margin of 1. The planes are distinct.
+// A line for each 2x2 samples, by the 5x5 around the first of them, and an epsilon for each block of 4x4 or
+// 8x8 samples, in units of 1 / epsilon_one. The grid has a margin of 1. The planes are distinct.
 inline constexpr int epsilon_one = 16;
 void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
                                   Plane<uint8_t> dst);

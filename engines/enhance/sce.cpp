@@ -64,7 +64,7 @@ Grid<uint16_t> fine_detail_gain(Plane<const float> squares, const ko_qv_sce_sett
     return grid_of(box_filtered<uint16_t, float>(
         squares, s.de_radius, [](float square) { return square; },
         [&](float sum, float) {
-            return round_to_int(std::min(std::sqrt(sum / area) / s.de_thr_high, 1.0f) * s.de_max_gain * one);
+            return round_to_int(std::min(1.0f, std::sqrt(sum / area) / s.de_thr_high) * s.de_max_gain * one);
         }));
 }
 

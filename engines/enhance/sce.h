@@ -10,11 +10,11 @@
 bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma);
 inline constexpr float dark_scene_gce_p = 0.1f;
 
-// The new levels of a picture without its detail, and how much that is strengthened there
+// The new levels of a picture without its detail, and the factor that takes levels and detail there
 struct SceCurve {
     explicit SceCurve(const ko_qv_sce_settings& settings);
     std::array<uint8_t, 256> level;
-    std::array<int16_t, 256> gain;   // of detail, in 4096ths
+    std::array<int16_t, 256> gain;   // in 4096ths
 };
 
 // Enhances the picture in place.

@@ -20,7 +20,7 @@ struct MfnrSettings {
     double ghost_ratio = 1;   // half of it is the share above which the first frame stands alone
     int erode_radius = 3;     // how far ghosts grow, in blocks of 8x8 pixels
     int smooth_radius = 2;    // how softly they end
-    int epsilon = 0;          // the most that the filter may smooth, in squared levels
+    int epsilon = 0;          // the filter's, at most, in squared levels
 };
 
 // What at least two frames of one size show on average
