@@ -43,6 +43,8 @@ struct EdgeFrame {
     GuardedMemory memory;
 };
 
+using Colours = std::array<Plane<const uint16_t>, 3>;   // red, green and blue
+
 struct Vhdr : testing::Test {
     Vhdr() { ko_qv_init(&context, nullptr, nullptr, nullptr); }
     ~Vhdr() { ko_qv_uninit(context); }
@@ -52,6 +54,19 @@ struct Vhdr : testing::Test {
         ko_qv_vhdr* vhdr;
         EXPECT_EQ(ko_qv_vhdr_v2_init(&vhdr, context, width, height, nullptr, target), 0);
         return {vhdr, ko_qv_vhdr_v2_uninit};
+    }
+
+    // Calls check(colours) with what each target merges.
+    template <class Exposure, class Check>
+    void merge(const Exposure& short_one, const Exposure& long_one, HalfPixels motion, const Check& check) {
+        const ZelSize size = short_one[0]->size(), half{(size.width + 1) / 2, (size.height + 1) / 2};
+        const Image<uint16_t> luma(size), u(half), v(half);
+        for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+            const auto pair =
+                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+            pair->merge(motion, merge_limits({}, 4));
+            check(pair->merged());
+        }
     }
 
     const SystemFolder folder;
@@ -366,7 +381,6 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
         {"white before black", ball, 30000, 200, in_short},
         {"a thin one before white", pole, 200, 30000, in_short},
     };
-    const Image<uint16_t> luma(size), u({500, 150}), v({500, 150});
     for (const auto& c : cases) {
         const auto take = [&](int place, int exposure) {
             return grey(size, [&](int x, int y) {
@@ -374,11 +388,8 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
             });
         };
         const auto short_one = take(in_short, 1), long_one = take(in_long, ratio);
-        for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-            const auto pair =
-                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-            pair->merge({0, 0}, merge_limits({}, ratio));
-            const Plane<const uint16_t> green = pair->merged()[1];
+        merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
+            const Plane<const uint16_t> green = colours[1];
             int wrong = 0;
             for (int y = 0; y < size.height; ++y)
                 for (int x = 0; x < size.width; ++x) {
@@ -386,7 +397,7 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
                     wrong += std::abs(green.row(y)[x] - light) > 50;
                 }
             EXPECT_EQ(wrong, 0) << c.name;
-        }
+        });
     }
 }
 
@@ -404,16 +415,13 @@ TEST_F(Vhdr, ATurnedCameraIsNothingWhiteThatMoved) {
         });
     };
     const auto short_one = take(0.02, 1), long_one = take(0, 4);
-    const Image<uint16_t> luma(size), u({500, 300}), v({500, 300});
-    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-        pair->merge({0, 0}, merge_limits({}, 4));
-        const Plane<const uint16_t> green = pair->merged()[1];
+    merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
+        const Plane<const uint16_t> green = colours[1];
         int wrong = 0;
         for (int y = 150; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) wrong += std::abs(green.row(y)[x] - light(x, y)) > 50;
         EXPECT_EQ(wrong, 0);
-    }
+    });
 }
 
 // The short exposure shows the ball where the long one has the wall, which is hardly white.
@@ -425,15 +433,12 @@ TEST_F(Vhdr, ThingsThatMoveALittleHaveNoSpecksAroundThem) {
         });
     };
     const auto short_one = take(324, 1), long_one = take(320, 4);
-    const Image<uint16_t> luma(size), u({320, 120}), v({320, 120});
-    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-        pair->merge({0, 0}, merge_limits({}, 4));
-        const Plane<const uint16_t> green = pair->merged()[1];
+    merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
+        const Plane<const uint16_t> green = colours[1];
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x)
                 ASSERT_EQ(green.row(y)[x] < 15000, std::hypot(x - 320, y - 120) < 50) << x << ", " << y;
-    }
+    });
 }
 
 TEST_F(Vhdr, ShowsTheMergedPicture) {
@@ -445,19 +450,15 @@ TEST_F(Vhdr, ShowsTheMergedPicture) {
         {"the long exposure alone, where nothing is white", 7000, 20000, 5000, 2},
         {"the short one, where noise keeps the long one from white", 21300, 64000, 21300, 400},
     };
-    const Image<uint16_t> luma(size), u({65, 33}), v({65, 33});
     for (const auto& c : cases) {
         const auto short_one = grey(size, [&](int, int) { return c.short_one; }),
                    long_one = grey(size, [&](int, int) { return c.long_one; });
-        for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-            const auto pair =
-                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-            pair->merge({0, 0}, merge_limits({}, 4));
-            for (const Plane<const uint16_t>& colour : pair->merged())
+        merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
+            for (const Plane<const uint16_t>& colour : colours)
                 for (int y = 0; y < size.height; ++y)
                     for (int x = 0; x < size.width; ++x)
                         ASSERT_NEAR(colour.row(y)[x], c.merged, c.tolerance) << c.name;
-        }
+        });
     }
 }
 
@@ -471,15 +472,12 @@ TEST_F(Vhdr, NothingIsSmearedAtTheEdgeBesideWhatMoved) {
     };
     const auto long_one = grey(size, [&](int x, int y) { return std::min(4 * light(x, y, 420), 65535); }),
                short_one = grey(size, [&](int x, int y) { return light(x - shift, y, 520); });
-    const Image<uint16_t> luma(size), u({320, 120}), v({320, 120});
-    for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-        const auto pair = target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-        pair->merge({2 * shift, 0}, merge_limits({}, 4));
-        const Plane<const uint16_t> green = pair->merged()[1];
+    merge(short_one, long_one, {2 * shift, 0}, [&](const Colours& colours) {
+        const Plane<const uint16_t> green = colours[1];
         for (int y = 0; y < size.height; ++y)
             for (int x = size.width - shift; x < size.width; ++x)
                 ASSERT_NEAR(green.row(y)[x], wall(x), 50) << x << ", " << y;
-    }
+    });
 }
 
 TEST(VhdrLog, TracesTheConfigurationAndDumpsPictures) {
