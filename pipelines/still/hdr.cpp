@@ -176,12 +176,18 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         require(out->width <= hdr->most_columns, "The picture is too wide for this target.");
         const Nv12<uint8_t> picture = nv12_view(*out), small = nv12_view(*out_postview);
         Bracket frames, postviews;
-        std::array<Nv12Image, 3> converted;
+        std::array<Nv12Image, 3> made;
         for (int i = 0; i < 3; ++i) {
-            // An input may be larger than the output: its centre counts.
+            // An input may be larger than the output: its centre counts, of which the host has no postview.
             const View<uint8_t> middle = centre(nv12_view(in[i]), picture.luma.size());
             frames[i] = {middle.planes[0], middle.planes[1]};
-            postviews[i] = nv12_view(in_postviews[i], converted[i]);
+            if (same(picture.luma.size(), {in[i].width, in[i].height})) {
+                postviews[i] = nv12_view(in_postviews[i], made[i]);
+            } else {
+                made[i] = Nv12Image(small.luma.size());
+                scale(frames[i], made[i], zelInterLinear);
+                postviews[i] = made[i];
+            }
         }
         ko_qv_log_update_timestamp();
         if (is_on(dump_input)) log_pictures("input", frames);
@@ -197,18 +203,7 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         }
         const bool has_gamma = config->gamma && config->gamma_size >= 1024;
         const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
-        ko_qv_err status = guarded(hdr->step_tag, [&] {
-            // Of a larger input, the host's postview shows more than the centre: that one gets its own.
-            Bracket matching = postviews;
-            std::array<Nv12Image, 3> made;
-            for (int i = 0; i < 3; ++i) {
-                if (in[i].width == out->width && in[i].height == out->height) continue;
-                made[i] = Nv12Image(small.luma.size());
-                scale(frames[i], made[i], zelInterLinear);
-                matching[i] = made[i];
-            }
-            hdr->compose(frames, matching, gamma, picture);
-        });
+        ko_qv_err status = guarded(hdr->step_tag, [&] { hdr->compose(frames, postviews, gamma, picture); });
         if (is_on(dump_gamma) && config->gamma) ko_qv_log_gamma({config->gamma, config->gamma_size});
         if (is_on(dump_output) && !status) ko_qv_log_ppm_frame("output_qv", picture);
         LOG_INFO(hdr->step_tag, status ? "HDR fallback!" : "HDR done!");

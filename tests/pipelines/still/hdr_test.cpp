@@ -6,6 +6,8 @@
 
 #include "bench/support/threads.h"
 #include "core/error.h"
+#include "core/frame.h"
+#include "core/scale.h"
 #include "scenes/qvf.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
@@ -371,6 +373,14 @@ TEST_F(Hdr, Level0ReturnsTheReference) {
     EXPECT_EQ(compose(unequal, off), KO_QV_ERR_DATA);
     unequal.frames[1].size = 0;   // not stated
     EXPECT_EQ(compose(unequal, off), 0);
+
+    // Of a larger one, the centre and its postview
+    Burst large = shifted_bracket(0, 0);
+    large.out->width /= 2, large.out->height /= 2, large.frames[1].size = 0;
+    ASSERT_EQ(compose(large, off), 0);
+    const Burst expected = shifted_bracket(0, 0);
+    scale(nv12_view(*large.out), nv12_view(*expected.out_postview), zelInterLinear);
+    EXPECT_TRUE(same_samples(*large.out_postview, *expected.out_postview));
 }
 
 TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
