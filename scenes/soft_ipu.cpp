@@ -14,6 +14,7 @@
 #include "pipelines/still/ipu/parameters.h"
 #include "platform/memory.h"
 #include "platform/parallel.h"
+#include "spare/sce_ipu.h"
 #include "spare/warp_ref.h"
 #include "zel/core/cpu.h"
 

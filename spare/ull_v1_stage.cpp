@@ -6,7 +6,7 @@
 #include "core/timer.h"
 #include "engines/enhance/guided_filter.h"
 #include "engines/enhance/sce.h"
-#include "engines/enhance/sce_ipu.h"
+#include "spare/sce_ipu.h"
 
 static void post_filter(int luma_epsilon, int chroma_epsilon, Nv12<uint8_t> picture) {
     const GuidedFilterParams luma{.scale = 1,

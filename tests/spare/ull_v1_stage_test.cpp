@@ -4,8 +4,8 @@
 
 #include "engines/enhance/guided_filter.h"
 #include "engines/enhance/sce.h"
-#include "engines/enhance/sce_ipu.h"
 #include "scenes/picture.h"
+#include "spare/sce_ipu.h"
 #include "tests/support/same_samples.h"
 
 TEST(UllV1Stage, TheModeTellsWhatFollowsTheBlend) {

@@ -5,7 +5,7 @@
 #pragma once
 #include <algorithm>
 
-#include "engines/enhance/sce_ipu.h"
+#include "engines/enhance/sce_numbers.h"
 #include "engines/merge/chroma_blend.h"
 #include "engines/merge/deghost_settings.h"
 #include "engines/merge/luma_fusion.h"

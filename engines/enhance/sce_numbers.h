@@ -1,11 +1,9 @@
-// Contrast and detail as the camera's image-processing unit enhances them, in its whole numbers.
 #pragma once
 #include <array>
 
-#include "core/view.h"
 #include "engines/enhance/sce_settings.h"
 
-// The settings in the whole numbers that the unit takes
+// The settings of the enhancement (SCE) in the whole numbers that the camera's image-processing unit takes
 struct SceNumbers {
     explicit SceNumbers(const ko_qv_sce_settings& settings);
     SceNumbers() = default;   // to be filled from tables
@@ -21,9 +19,3 @@ struct SceNumbers {
     std::array<uint16_t, 256> tone, tone_gain;    // new levels, and the gain of detail there in 1024ths
     std::array<uint16_t, 256> reciprocal;         // 8192 / i, and from 128 on 32 times as much
 };
-
-// The pictures are distinct.
-void sce_ipu(const SceNumbers& numbers, Frame src, Nv12<uint8_t> dst);
-inline void ko_qv_sce_ipu_ref(const ko_qv_sce_settings& settings, Frame src, Nv12<uint8_t> dst) {
-    sce_ipu(SceNumbers(settings), src, dst);
-}

@@ -1,34 +1,11 @@
-#include "engines/enhance/sce_ipu.h"
+#include "spare/sce_ipu.h"
 
-#include <cmath>
 #include <vector>
 
 #include "core/error.h"
 #include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"
 #include "platform/parallel.h"
-
-SceNumbers::SceNumbers(const ko_qv_sce_settings& s)
-    : local{s.local_linear_g0, s.local_linear_g1, s.local_linear_thr0, s.local_linear_thr1},
-      global{s.global_linear_g0, s.global_linear_g1, s.global_linear_thr0, s.global_linear_thr1},
-      chroma{s.chroma_linear_g0, s.chroma_linear_g1, s.chroma_linear_thr0, s.chroma_linear_thr1},
-      highlights_thr(s.highlights_thr),
-      de_thr_high(s.de_linear_thr_high),
-      de_max_gain(static_cast<int>(2048 * s.de_max_gain)),
-      de_slope(de_thr_high ? static_cast<int>(2048 * s.de_max_gain / de_thr_high) : 0),
-      chroma_sat(static_cast<int>(1024 * s.chroma_sat)),
-      chroma_rest(chroma_sat ? static_cast<int>(1024 * ((1 - s.chroma_sat) / s.chroma_sat)) : 0) {
-    require(s.gce_p * 255 >= 1, "The tone curve of the enhancement begins at 0.");
-    const int start = static_cast<int>(255 * s.gce_p), end = static_cast<int>(255 * s.gce_y_high);
-    for (int i = 0; i < 256; ++i) {
-        const double lifted =
-            (std::log(start + i) - std::log(start)) * end / (std::log(start + end) - std::log(start));
-        tone[i] = i < end ? std::lround(lifted) : i;
-        tone_gain[i] = i ? std::lround(static_cast<double>(tone[i]) / i * 1024) : 8191;
-        const int dividend = i < 128 ? 8192 : 8192 * 32;
-        reciprocal[i] = i ? std::min((2 * dividend + i) / (2 * i), 8191) : 8191;
-    }
-}
 
 namespace {
 constexpr int one = 2048;   // a gain of 1 in the maps
@@ -38,15 +15,10 @@ int saturated(int value) { return std::clamp(value, -32768, 32767); }
 // Means of the (2 * radius + 1)^2 samples around each one, as near as the unit comes to them
 template <class To, class From> Grid<To> box_filter_isp(const Grid<From>& from, int radius) {
     const int factor = radius == 1 ? 455 : radius == 2 ? 164 : 202, shift = radius == 4 ? 14 : 12;
-    Grid<To> means({from.samples->width, from.samples->height}, 0);
-    means.margin = from.margin;
-    parallel_for(from.samples->height, [&](int y) {
-        const Image<int> rows({from.samples->width + 2 * radius, 2});
-        int* const sums = rows->row(1);
-        box_sums(from.plane(), y, radius, rows->row(0), sums, [](int sample) { return sample; });
-        To* const to = means.samples->row(y);
-        for (int x = 0; x < from.samples->width; ++x) to[x] = ko_qv_round_shift(sums[x] * factor, shift);
-    });
+    Grid<To> means({0, 0}, from.margin);
+    means.samples = box_filtered<To>(
+        Plane<const From>(from.samples), radius, [](int sample) { return sample; },
+        [=](int sum, int) { return ko_qv_round_shift(sum * factor, shift); });
     return means;
 }
 

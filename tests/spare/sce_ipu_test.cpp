@@ -1,4 +1,4 @@
-#include "engines/enhance/sce_ipu.h"
+#include "spare/sce_ipu.h"
 
 #include <gtest/gtest.h>
 
