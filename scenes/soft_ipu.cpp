@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <set>
 #include <stdexcept>
 #include <thread>
 
@@ -68,6 +69,7 @@ class Memory {
         }
     }
     std::atomic<bool> spoils = false;
+    mutable std::set<uint32_t> warped;   // pictures of a burst, until they are blended
 
   private:
     struct Range {
@@ -100,6 +102,11 @@ void warp(const Memory& memory, const WarpingParameters& p, const WarpingParamet
         std::memcpy(grid.y_coords.get(), memory.at(p.y_coords[i], size), size);
         warp_blocks(picture, grid, 2, picture);
     }
+}
+
+void warp_burst(const Memory& memory, const WarpingParameters& p, const WarpingParameters::Tables& tables) {
+    warp(memory, p, tables);
+    memory.warped = {p.pictures, p.pictures + p.count};
 }
 
 void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
@@ -177,7 +184,9 @@ void blend_frames(const Memory& memory, const BlendParameters& p, const BlendPar
     settings.ghost_ratio = p.ghost_ratio / 4096.0;
     std::vector<AlignedFrame> frames;
     for (uint32_t i = 0; i < p.count; ++i)
-        frames.push_back({memory.picture(p.pictures.at(i), p.picture), i > 0});
+        frames.push_back(
+            {memory.picture(p.pictures.at(i), p.picture), memory.warped.contains(p.pictures[i])});
+    memory.warped.clear();
     memory.offer(p.scratch, uint64_t{p.picture.stride} * p.picture.rows());
     sfnr(ko_qv_mfnr(frames, settings), memory.picture(p.result, p.picture));
 }
@@ -229,7 +238,7 @@ constexpr Program programs[] = {program<PyramidParameters, make_pyramids>(),
                                 program<DeghostingParameters, remove_ghosts>(),
                                 program<LumaParameters, fuse_luma>(),
                                 program<ChromaParameters, blend_chroma>(),
-                                program<WarpingParameters, warp>(IpuProgramId::lasting_warping),
+                                program<WarpingParameters, warp_burst>(IpuProgramId::lasting_warping),
                                 program<BlendParameters, blend_frames>(),
                                 program<EnhancementParameters, enhance>()};
 

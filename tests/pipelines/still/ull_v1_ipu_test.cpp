@@ -94,6 +94,23 @@ TEST_F(LowLightIpu, SmallPicturesAreComposed) {
     EXPECT_EQ(compose(::noisy_burst({100, 80}, {0, 1, -1})), 0);
 }
 
+// Frames that needn't be warped lack no half level.
+TEST_F(LowLightIpu, PlainWallsStayGrey) {
+    const Burst burst(width, height, 3);
+    for (uint32_t i = 0; i < 3; ++i)
+        render(
+            [](double, double) {
+                return Rgb{0.4f, 0.4f, 0.4f};
+            },
+            {identity, sensor_noise(32), 10 + i}, burst.frames[i]);
+    ASSERT_EQ(compose(burst), 0);
+    const Plane<const uint8_t> colour = nv12_view(*burst.out).chroma;
+    double sum = 0;
+    for (int y = 0; y < colour.height; ++y)
+        sum += std::accumulate(colour.row(y), colour.row(y) + colour.width, 0);
+    EXPECT_NEAR(sum / colour.height / colour.width, 128, 0.1);
+}
+
 TEST_F(LowLightIpu, TheFirstThreeFramesCountAndThoseThatMovedTooFarDoNot) {
     const Burst three = noisy_burst({0, 3, -2});
     ASSERT_EQ(compose(three), 0);
