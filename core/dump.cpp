@@ -1,7 +1,7 @@
 #include "core/dump.h"
 
 #include <cstdio>
-#include <memory>
+#include <fstream>
 #include <optional>
 
 #include "core/colour.h"
@@ -18,32 +18,22 @@ std::string dump_path(const char* name, ZelSize size, const std::string& end) {
            std::to_string(size.width) + "x" + std::to_string(size.height) + end;
 }
 
+void write_file(const std::string& path, const std::string& bytes) {
+    std::ofstream file(path, std::ios::binary);
+    file << bytes;
+    file.close();   // the disk may be full only now
+    if (!file) throw Error(KO_QV_ERR_GENERAL, ("Writing frame to file " + path + " failed.").c_str());
+}
+
+std::string bytes_of(const View<const uint8_t>& picture) {
+    std::string bytes;
+    for (const Plane<const uint8_t>& plane : picture.planes)
+        for (int y = 0; y < plane.height; ++y) bytes.append(plane.row(y), plane.row(y) + plane.width);
+    return bytes;
+}
+
 namespace {
 constexpr char tag[] = "KO_QV_LOGGER";
-
-class File {
-  public:
-    explicit File(const std::string& path) : path_(path), file_(fopen(path.c_str(), "wb"), fclose) {
-        require_written(file_ != nullptr);
-    }
-    void write(const void* bytes, size_t count) {
-        require_written(fwrite(bytes, 1, count, file_.get()) == count);
-    }
-    void write(const std::string& text) { write(text.data(), text.size()); }
-    void close() { require_written(fclose(file_.release()) == 0); }   // the disk may be full only now
-
-  private:
-    void require_written(bool written) const {
-        if (!written) throw Error(KO_QV_ERR_GENERAL, ("Writing frame to file " + path_ + " failed.").c_str());
-    }
-    const std::string path_;
-    std::unique_ptr<FILE, int (*)(FILE*)> file_;
-};
-
-void write_planes(File& file, const View<const uint8_t>& picture) {
-    for (const Plane<const uint8_t>& plane : picture.planes)
-        for (int y = 0; y < plane.height; ++y) file.write(plane.row(y), plane.width);
-}
 
 Picture as_planar_420(const View<const uint8_t>& picture) {
     Picture planar(Layout::yuv420, picture.size);
@@ -55,21 +45,16 @@ Picture as_planar_420(const View<const uint8_t>& picture) {
 void write_pnm(const std::string& path, const View<const uint8_t>& picture, int shift) {
     const int channels = picture.layout == Layout::grey ? 1 : 3;
     const auto [width, height] = picture.size;
-    File file(path);
-    file.write((channels == 1 ? "P5\n" : "P6\n") + std::to_string(width) + " " + std::to_string(height) +
-               " 255\n");
-    std::vector<uint8_t> row;
-    for (int y = 0; y < height; ++y) {
-        row.clear();
+    std::string bytes =
+        (channels == 1 ? "P5\n" : "P6\n") + std::to_string(width) + " " + std::to_string(height) + " 255\n";
+    for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
             for (int i = 0; i < channels; ++i) {
                 const uint8_t* const at = picture.planes[i].row(y) + x * picture.sample_size;
                 const int sample = picture.sample_size == 1 ? at[0] : at[0] | at[1] << 8;
-                row.push_back(static_cast<uint8_t>(std::min<int64_t>(ko_qv_round_shift(sample, shift), 255)));
+                bytes += static_cast<char>(std::min<int64_t>(ko_qv_round_shift(sample, shift), 255));
             }
-        file.write(row.data(), row.size());
-    }
-    file.close();
+    write_file(path, bytes);
 }
 
 bool is_on() { return ko_qv_log_get_dump_mask() && ko_qv_log_get_dump_dir(); }
@@ -102,10 +87,9 @@ void ko_qv_log_ko_frame(const char* name, const std::vector<View<const uint8_t>>
             require(picture.sample_size == 1 && picture.layout <= Layout::yuv420, "Unsupported frame format");
             char number[16] = "";
             if (pictures.size() > 1) snprintf(number, sizeof number, "_%02d", static_cast<int>(i + 1));
-            File file(
-                dump_path(name, picture.size, (grey ? "_P400" : "_P420") + std::string(number) + ".yuv"));
-            write_planes(file, grey ? picture : as_planar_420(picture));
-            file.close();
+            write_file(
+                dump_path(name, picture.size, (grey ? "_P400" : "_P420") + std::string(number) + ".yuv"),
+                bytes_of(grey ? picture : as_planar_420(picture)));
         });
 }
 
@@ -126,9 +110,8 @@ void log_bytes(const char* name, const void* bytes, size_t count) {
     guarded(tag, [&] {
         static std::atomic<int64_t> latest;
         const int64_t milliseconds = unused_time(latest, microseconds() / 1000);
-        File file(std::string(ko_qv_log_get_dump_dir()) + "/" + std::to_string(milliseconds) + "_" + name);
-        file.write(bytes, count);
-        file.close();
+        write_file(std::string(ko_qv_log_get_dump_dir()) + "/" + std::to_string(milliseconds) + "_" + name,
+                   {static_cast<const char*>(bytes), count});
     });
 }
 
@@ -141,10 +124,7 @@ int ko_qv_write_to_file_with_ftrn(const View<const uint8_t>& picture, const std:
         std::string trailer = "FTRNV2";
         for (uint32_t word : words)
             for (int shift = 0; shift < 32; shift += 8) trailer += static_cast<char>(word >> shift);
-        File file(path);
-        write_planes(file, as_planar_420(picture));
-        file.write(trailer);
-        file.close();
+        write_file(path, bytes_of(as_planar_420(picture)) + trailer);
     };
     return guarded(tag, write) ? -1 : 0;
 }

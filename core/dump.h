@@ -26,6 +26,10 @@ void ko_qv_log_ppm_frame(const char* name, const View<const uint8_t>& picture, i
 // <milliseconds>_<name>: bytes as they lie in memory. Each file has a time of its own.
 void log_bytes(const char* name, const void* bytes, size_t count);
 
+// The rows of its planes, one after the other, without what lies between them
+std::string bytes_of(const View<const uint8_t>& picture);
+void write_file(const std::string& path, const std::string& bytes);   // throws an Error
+
 // <folder>/IMG_<time>_<name>_<width>x<height><end>
 std::string dump_path(const char* name, ZelSize size, const std::string& end);
 

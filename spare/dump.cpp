@@ -1,26 +1,11 @@
 #include "spare/dump.h"
 
-#include <fstream>
-
 #include "core/configuration.h"
 #include "core/error.h"
 #include "core/log.h"
 
-static void write(const std::string& path, const std::string& bytes) {
-    std::ofstream file(path, std::ios::binary);
-    file << bytes;
-    file.close();   // the disk may be full only now
-    if (!file) throw Error(KO_QV_ERR_GENERAL, ("Writing frame to file " + path + " failed.").c_str());
-}
-
 int ko_write_to_file(const View<const uint8_t>& picture, const std::string& path) {
-    const auto write_planes = [&] {
-        std::string bytes;
-        for (const Plane<const uint8_t>& plane : picture.planes)
-            for (int y = 0; y < plane.height; ++y) bytes.append(plane.row(y), plane.row(y) + plane.width);
-        write(path, bytes);
-    };
-    return guarded("KO_QV_FRAME", write_planes) ? -1 : 0;
+    return guarded("KO_QV_FRAME", [&] { write_file(path, bytes_of(picture)); }) ? -1 : 0;
 }
 
 void ko_qv_log_ppm16_frame(const char* name, const std::array<Plane<const uint16_t>, 3>& rgb) {
@@ -34,6 +19,6 @@ void ko_qv_log_ppm16_frame(const char* name, const std::array<Plane<const uint16
                     const uint16_t sample = plane.row(y)[x];
                     bytes += {static_cast<char>(sample >> 8), static_cast<char>(sample)};
                 }
-        write(dump_path(name, {width, height}, ".ppm"), bytes);
+        write_file(dump_path(name, {width, height}, ".ppm"), bytes);
     });
 }
