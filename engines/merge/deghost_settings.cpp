@@ -194,8 +194,10 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
 }
 
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
-    constexpr int dark = 24;   // level of the reference
-    return {low, high, match[dark]};
+    constexpr int dark = 24, almost_white = 234;   // levels of the reference
+    // White itself matches the mean of what the frame shows there. A level below tells the least.
+    const int white = std::min(match[almost_white] * 255 / almost_white, 255);
+    return {low, high, match[dark], static_cast<uint8_t>(white)};
 }
 
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,

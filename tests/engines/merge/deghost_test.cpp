@@ -84,22 +84,24 @@ TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
 // One 2x2 block by the definition, whose reference was matched
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    Arithmetic arithmetic, int (&weights)[3]) {
-    float difference[3], strongest = 0;
+    float difference[3], darker = 0, brighter = 0;   // than the reference tells
     bool above[3], below[3], has_white = false;
     for (int c = 0; c < 3; ++c) {
         float seen = 0, matched = 0;
         for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += reference[c][i];
         seen = std::nearbyint(seen / 4), matched = std::nearbyint(matched / 4);
+        if (p.settings.use_exclusion_mask)
+            matched = std::min(matched, std::floor(p.tables.match[c][234] * 255 / 234.0f));
         above[c] = seen >= p.tables.ranges[c].low || matched >= p.tables.ranges[c].low;
         below[c] = seen < p.tables.ranges[c].high || matched < p.tables.ranges[c].high;
         const float size = std::abs(matched - seen), sign = matched < seen ? -1 : 1;
         const float margin = std::floor(std::max(p.tables.match[c][24] - matched, 0.0f) / 4);
         difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
         has_white = has_white || !below[c];
-        strongest = std::max(strongest, std::abs(difference[c]));
+        darker = std::max(darker, difference[c]), brighter = std::max(brighter, -difference[c]);
     }
     const bool apart = p.settings.use_exclusion_mask && has_white;
-    const float beside_white = std::max(strongest - 40, 0.0f);
+    const float beside_white = std::max(darker > brighter ? darker - 52 : brighter - 64, 0.0f);
     if (apart) std::fill_n(difference, 3, beside_white);
     const float r = difference[0], g = difference[1], b = difference[2];
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };

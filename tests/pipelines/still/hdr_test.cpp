@@ -93,6 +93,39 @@ TEST_P(EveryHdr, ASkyThatIsWhiteInTheReferenceIsShown) {
     EXPECT_LT(errors / (height / 2 - 40) / (width - 40), 5);
 }
 
+// Where a sensor's red is cut off, cameras show a yellow that is paler than in the dark exposure. Nothing
+// moved.
+TEST_P(EveryHdr, ASunsetKeepsItsColours) {
+    const Surfaces surfaces(5);
+    const auto camera = [](Rgb light, double stops) {   // whose sensor sees pale colours
+        constexpr float pale = 0.25f;
+        const auto seen = [&](float c) {
+            const float mean = (light.r + light.g + light.b) / 3;
+            return std::min(static_cast<float>(std::exp2(stops)) * std::lerp(c, mean, pale), 1.0f);
+        };
+        const Rgb cut{seen(light.r), seen(light.g), seen(light.b)};
+        const float mean = (cut.r + cut.g + cut.b) / 3;
+        const auto shown = [&](float c) { return std::max((c - pale * mean) / (1 - pale), 0.0f); };
+        return srgb({shown(cut.r), shown(cut.g), shown(cut.b)});
+    };
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i)
+        render(
+            [&](double x, double y) {
+                if (y > 0.6 * height) return camera(surfaces(x, y) * 0.5f, 2 * (i - 1));
+                const auto from_sun = static_cast<float>(std::hypot(x - 320, y - 200) / 400);
+                return camera(mix({4, 3.2f, 0.1f}, {1, 0.6f, 0.3f}, std::min(from_sun, 1.0f)), 2 * (i - 1));
+            },
+            {}, burst.frames[i]);
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    for (int y = 20; y < 0.6 * height - 20; y += 4)
+        for (int x = 20; x < width - 20; x += 4)
+            ASSERT_NEAR(luma_at(*burst.out, x, height + y / 2), luma_at(burst.frames[0], x, height + y / 2),
+                        45)
+                << x << ", " << y;
+}
+
 // The wall and somebody's red are equally white in one channel, which hides nobody.
 TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
     const Surfaces surfaces(5);
@@ -173,7 +206,7 @@ TEST_P(EveryHdr, ABalloonBeforeAnEvenSkyLosesNoExposure) {
 }
 
 TEST_P(EveryHdr, ABalloonBeforeTheSkyIsShownOnce) {
-    const Rgb white{2, 2, 2}, grey{0.74f, 0.62f, 0.66f}, yellow{3, 2.6f, 0.2f}, red{1.3f, 0.05f, 0.05f};
+    const Rgb white{2, 2, 2}, grey{0.6f, 0.5f, 0.54f}, yellow{3, 2.6f, 0.2f}, red{1.3f, 0.05f, 0.05f};
     const struct {
         Rgb balloon, sky;
         double horizon = 0.6 * height;   // From `height` on, there is nothing but sky.
