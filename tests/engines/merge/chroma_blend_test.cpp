@@ -72,9 +72,11 @@ TEST(ChromaBlend, TuningAndWeights) {
         }
 }
 
-// They reflect hardly any light, but all of it in one channel.
-TEST(ChromaBlend, DarkRedAndBlueStayColourful) {
-    for (const auto& [y, u, v] : {std::array{9, 123, 143}, {3, 143, 126}}) {
+// Red and blue light looks darker than green. The first two are dark themselves: nearly all of their light is
+// in one channel.
+TEST(ChromaBlend, RedAndBlueStayAsTheyAre) {
+    for (const auto& [y, u, v] :
+         {std::array{9, 123, 143}, {3, 143, 126}, {76, 85, 255}, {29, 255, 107}, {60, 160, 160}}) {
         Nv12Image picture = flat({8, 8}, y);
         for (int row = 0; row < 4; ++row)
             for (int x = 0; x < 8; ++x) picture.chroma->row(row)[x] = x % 2 ? v : u;
@@ -83,6 +85,7 @@ TEST(ChromaBlend, DarkRedAndBlueStayColourful) {
             const Nv12Image composed = flat({8, 8}, y);
             ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), GammaCurves(), arithmetic,
                                     composed);
+            EXPECT_NEAR(composed.luma->row(2)[4], y, 3);
             EXPECT_NEAR(composed.chroma->row(2)[4], u, 7) << y;
             EXPECT_NEAR(composed.chroma->row(2)[5], v, 7) << y;
         }
@@ -100,14 +103,14 @@ std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCu
     for (int k = 0; k < 3; ++k) {
         const int r = gamma.linear[exposures[k][0]], g = gamma.linear[exposures[k][1]],
                   b = gamma.linear[exposures[k][2]];
-        const float luminance = 0.212646484375f * r + 0.7152099609375f * g + 0.0721435546875f * b;
-        const double ratio = std::min(rounded(target * 1024.0f / std::max(luminance, 0.25f)), 65535);
+        const auto [red, green, blue] = exposures[k];
+        const int light = gamma.linear[std::nearbyint((77 * red + 150 * green + 29 * blue) / 256.0)];
+        const double ratio = std::min(rounded(target * 1024.0f / std::max(light, 1)), 65535);
         colour = {r, g, b};
         const int brightest = std::max({exposures[k][0], exposures[k][1], exposures[k][2]});
         const int code = k ? settings.stages[k - 1].weights(arithmetic)[brightest] : 255;
         const int weight = code == 255 ? 256 : code;
         if (is_whole) {
-            const int light = std::nearbyint((1742 * r + 5859 * g + 591 * b) / 8192.0);
             const int bits = light <= 2 ? 0 : light <= 4 ? 1 : light <= 8 ? 2 : light <= 16 ? 3 : 4;
             const double reciprocal = std::min(std::round(std::exp2(14 + bits) / light), 16383.0),
                          scale = std::nearbyint(target * reciprocal / 2048);
