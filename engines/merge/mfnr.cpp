@@ -52,6 +52,26 @@ template <int channels> VECTOR_CODE void add_difference(Plane<const uint8_t> ref
         }
 }
 
+// By how much the pixels of each block in a row differ from the next ones to the right and below: the mean of
+// both squares. `columns` is memory for a row of whole blocks.
+VECTOR_CODE void find_detail(Plane<const uint8_t> luma, int row, int* columns, std::span<double> detail) {
+    constexpr double area = noise_block * noise_block;
+    const int count = detail.size() * noise_block, last = luma.width - 1;
+    std::fill_n(columns, count, 0);
+    for (int y = row * noise_block; y < (row + 1) * noise_block; ++y) {
+        const uint8_t *const here = luma.nearest_row(y), *const below = luma.nearest_row(y + 1);
+        for (int x = 0; x < last; ++x) {
+            const int16_t right = here[x + 1] - here[x], down = below[x] - here[x];
+            columns[x] += right * right + down * down;
+        }
+    }
+    for (int x = std::max(last, 1); x < count; ++x) columns[x] = columns[x - 1];
+    for (size_t i = 0; i < detail.size(); ++i) {
+        const int* const from = columns + i * noise_block;
+        detail[i] = std::accumulate(from, from + noise_block, 0) / area;
+    }
+}
+
 struct Blocks {                             // of 8x8 pixels
     std::vector<Image<uint16_t>> weights;   // the share of each frame
     // The mean squared difference between the first frame's luma and each other's: where both show the same,
@@ -70,8 +90,9 @@ Blocks compared(std::span<const AlignedFrame> frames, const MfnrSettings& s) {
     parallel_for(size.height, [&](int row) {
         std::fill_n(weights[0]->row(row), size.width, one);
         std::vector<int> sums(size.width, one);
-        std::vector<double> differences(size.width);
+        std::vector<double> differences(size.width), detail(size.width);
         const Image<int> columns({size.width * noise_block + 2, 1});
+        find_detail(frames[0].luma, row, columns->data, detail);
         for (size_t i = 1; i < frames.size(); ++i) {
             std::ranges::fill(differences, 0);
             add_difference<1>(frames[0].luma, frames[i].luma, row, frames[i].is_warped, columns->data,
@@ -82,7 +103,10 @@ Blocks compared(std::span<const AlignedFrame> frames, const MfnrSettings& s) {
                               differences);
             uint16_t* const weight = weights[i]->row(row);
             for (int x = 0; x < size.width; ++x) {
-                weight[x] = falling[std::min(to_nearest_even(differences[x] * strictness / one), 10)];
+                // A warped frame may lie half a pixel beside the first one. Its edges differ by half as much
+                // as neighbouring pixels do then, which is a quarter of the squares.
+                const double moved = std::max(differences[x] - detail[x] / 4, 0.0);
+                weight[x] = falling[std::min(to_nearest_even(moved * strictness / one), 10)];
                 sums[x] += weight[x];
             }
         }

@@ -70,12 +70,25 @@ Nv12Image reduced(const std::vector<AlignedFrame>& frames, const MfnrSettings& s
             }
         return sum / ((side + 1) * (side + 1));
     };
+    // A quarter of how much neighbouring pixels differ is no motion.
+    const Floats detail = blocks([&](int column, int row) {
+        const Plane<const uint8_t> luma = frames[0].luma;
+        double sum = 0;
+        for (int y = row * 8; y < row * 8 + 8; ++y)
+            for (int i = column * 8; i < column * 8 + 8; ++i) {
+                const int x = std::min(i, luma.width - 2);
+                const uint8_t* const here = luma.nearest_row(y);
+                sum += std::pow(here[x + 1] - here[x], 2) + std::pow(luma.nearest_row(y + 1)[x] - here[x], 2);
+            }
+        return sum / 64;
+    });
     std::vector<Floats> weights{blocks([](int, int) { return 8192; })};
     for (size_t i = 1; i < frames.size(); ++i)
         weights.push_back(blocks([&](int x, int y) {
             const double d = difference(i, 0, 2, x, y) + std::pow(difference(i, 1, 1, x, y), 2) +
                              std::pow(difference(i, 2, 1, x, y), 2);
-            return std::round(8192 * std::exp(-std::nearbyint(d * strictness / 8192)));
+            const double moved = std::max(d - detail.at(x, y) / 4, 0.0);
+            return std::round(8192 * std::exp(-std::nearbyint(moved * strictness / 8192)));
         }));
     const Floats sums = blocks([&](int x, int y) {
         float sum = 0;
@@ -252,6 +265,27 @@ TEST(Mfnr, ADarkWallLosesItsNoiseBesideBlack) {
     for (int y = 0; y < size.height; ++y)
         for (int x = 32; x < 80; ++x) squares += std::pow(out.luma->row(y)[x] - 20, 2);
     EXPECT_LT(std::sqrt(squares / size.height / 48), 2);
+}
+
+// The warp puts edges up to half a pixel away, which is no motion: all frames count beside a lit window.
+TEST(Mfnr, ALitWindowHasNoNoiseAroundIt) {
+    constexpr ZelSize size{640, 240};
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 10);
+    std::vector<Nv12Image> images;
+    for (const double moved : {0.0, 0.5, -0.5}) {
+        images.push_back(flat(size, 128));
+        images.back().luma = picture_of<uint8_t>(size, [&](int x, int) {
+            const double lit = std::clamp(x - 320 - moved, 0.0, 1.0);
+            return std::clamp<int>(std::lround(40 + 200 * lit + noise(random)), 0, 255);
+        });
+    }
+    const Nv12Image out(size);
+    sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
+    double squares = 0;
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 290; x < 310; ++x) squares += std::pow(out.luma->row(y)[x] - 40, 2);
+    EXPECT_LT(std::sqrt(squares / size.height / 20), 3);
 }
 
 // The same place in all frames but one, where a disc has moved on.
