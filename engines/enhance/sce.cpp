@@ -121,11 +121,13 @@ VECTOR_CODE void enhance_row(const Layers& layers, const SceCurve& curve, int y,
 }
 }
 
-// A scene is dark when more than these shares of its pixels are no brighter than these levels.
+// A scene is entirely dark when more than these shares of its pixels are no brighter than these levels, and
+// not at all when one of them is down to `least`.
 static constexpr struct {
     uint8_t level;
-    double share;
-} dark[] = {{10, 0.05}, {35, 0.5}, {80, 0.95}};
+    double least, share;
+} dark[] = {{10, 0, 0.05}, {35, 0.2, 0.5}, {80, 0.7, 0.95}};
+static constexpr float dark_scene_gce_p = 0.1f;
 using DarkPixels = std::array<int, std::size(dark)>;
 
 VECTOR_CODE static DarkPixels count_dark(const uint8_t* row, int width) {
@@ -135,15 +137,24 @@ VECTOR_CODE static DarkPixels count_dark(const uint8_t* row, int width) {
     return counts;
 }
 
-bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma) {
+double darkness_of(Plane<const uint8_t> luma) {
     std::vector<DarkPixels> rows(luma.height);
     parallel_for(luma.height, [&](int y) { rows[y] = count_dark(luma.row(y), luma.width); });
+    double darkness = INFINITY;
     for (size_t i = 0; i < std::size(dark); ++i) {
         double count = 0;
         for (const DarkPixels& row : rows) count += row[i];
-        if (!(count > dark[i].share * luma.width * luma.height)) return false;
+        const double share = count / luma.width / luma.height;
+        darkness = std::min(darkness, (share - dark[i].least) / (dark[i].share - dark[i].least));
     }
-    return true;
+    return darkness;
+}
+
+float gce_p_for(Plane<const uint8_t> luma, float gce_p) {
+    const double darkness = std::min(darkness_of(luma), 1.0);
+    if (darkness <= 0 || gce_p <= dark_scene_gce_p) return gce_p;
+    LOG_INFO(tag, "The scene is dark enough to boost SCE's GCE parameter.");
+    return gce_p * std::pow(dark_scene_gce_p / gce_p, static_cast<float>(darkness));
 }
 
 SceCurve::SceCurve(const ko_qv_sce_settings& settings) {
@@ -183,10 +194,7 @@ void ko_qv_sce(const ko_qv_sce_settings& given, Nv12<uint8_t> picture) {
         filter_colours(picture, picture,
                        [&](auto from, auto to) { ko_qv_guided_filter_tiled(params, from, to); });
     }
-    if (ko_qv_sce_is_scene_dark(picture.luma)) {
-        LOG_INFO(tag, "The scene is dark enough to boost SCE's GCE parameter.");
-        settings.gce_p = dark_scene_gce_p;
-    }
+    settings.gce_p = gce_p_for(picture.luma, settings.gce_p);
     const SceCurve curve(settings);
     const Layers layers = layers_of(picture.luma, settings, curve);
     const int width = picture.luma.width, height = picture.luma.height;

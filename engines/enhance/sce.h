@@ -6,9 +6,10 @@
 #include "core/view.h"
 #include "engines/enhance/sce_settings.h"
 
-// Whether nearly all tones are dark. These are lifted more.
-bool ko_qv_sce_is_scene_dark(Plane<const uint8_t> luma);
-inline constexpr float dark_scene_gce_p = 0.1f;
+// More than 1 where nearly all tones are dark. At 0 and below, a scene isn't dark at all.
+double darkness_of(Plane<const uint8_t> luma);
+// The tuned `gce_p`, or down to 0.1 in dark scenes: these are lifted more.
+float gce_p_for(Plane<const uint8_t> luma, float gce_p);
 
 // The new levels of a picture without its detail, and the factor that takes levels and detail there
 struct SceCurve {

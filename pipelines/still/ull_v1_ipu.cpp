@@ -100,7 +100,7 @@ void UllV1Ipu::blend(const MfnrSettings& settings) {
 
 void UllV1Ipu::enhance(const ko_qv_sce_settings& settings) {
     ko_qv_sce_settings sce = settings;
-    if (ko_qv_sce_is_scene_dark(picture().luma)) sce.gce_p = dark_scene_gce_p;
+    sce.gce_p = gce_p_for(picture().luma, sce.gce_p);
     const IpuMemory& enhanced = unit_.frames[0];   // blended by now
     EnhancementParameters& p = programs().enhancement.parameters() = {};
     p.source_picture = p.result_picture = unit_.geometry;

@@ -155,6 +155,20 @@ TEST(Sce, FlatPlanesTakeTheCurvesLevel) {
     EXPECT_EQ(dark.luma->row(3)[3], 33);
 }
 
+// Dark scenes are lifted more, but none turns darker for a little more light.
+TEST(Sce, MoreLightMakesPicturesBrighter) {
+    double last = 0;
+    for (int white = 50; white <= 140; white += 2) {
+        Nv12Image picture = flat({256, 64}, 128);
+        picture.luma = picture_of<uint8_t>({256, 64}, [&](int x, int) { return x * white / 255; });
+        ko_qv_sce(settings_at(1, 200), picture);
+        double sum = 0;
+        for (int x = 0; x < 256; ++x) sum += picture.luma->row(32)[x];
+        EXPECT_GT(sum / 256, last - 1) << white;
+        last = sum / 256;
+    }
+}
+
 TEST(Sce, RampsStayRamps) {
     for (const int gain : {1, 16, 32, 64, 96, 255})
         for (const float noise : {0.0f, 0.7f}) {
