@@ -84,10 +84,10 @@ struct Histogram1D {
 
 // How far a camera at rest seems to move, and how far a hand shakes one between two exposures: in half pixels
 constexpr int farthest_at_rest = 6, hand = 64;
+constexpr int near = 6;   // to a motion: votes for the same one
 
 // Counts motions in both directions, as far as a hand shakes a camera.
 class Histogram2D {
-    static constexpr int near = 6;   // to a peak: votes for the same motion
     static constexpr int rest = hand + near + reach, size = 2 * rest + 1;
     using Entries = std::vector<float>;   // rows of equal motion down
 
@@ -164,8 +164,8 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     const Vote most{true, {x.motion, y.motion}, x.range, y.range}, none{false, {0, 0}, x.range, y.range};
     if (moving > motion_min_area && outweighs(still.weight + votes.undecided)) return most;
 
-    // In a room with plain walls few blocks can tell, and they are enough if they agree. Where only a person
-    // moves, some of what is behind stays at rest.
+    // In a room with plain walls few blocks can tell, and they are enough if they agree, unless the host asks
+    // for more than by default. Where only a person moves, some of what is behind stays at rest.
     constexpr float few = 1 / 32.0f;
     if (resting > few * all) return none;
     const bool few_agree = moving > few && outweighs(all - moving);
@@ -177,5 +177,14 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     const float textured = 1 - votes.undecided;
     if (shaken.weight > few * std::max(textured, 1 / 8.0f) && shaken.weight > all / 20)
         return {true, shaken.motion, range_around(shaken.motion.x), range_around(shaken.motion.y)};
-    return few_agree ? most : none;
+    if (!few_agree) return none;
+    // Blocks on parallel lines, such as ropes before the sky, look the same all along them. They seem to have
+    // moved far, too, but each to another place.
+    float same = 0;
+    for_inner_blocks(blocks, [&](int column, int row) {
+        const auto [dx, dy] = vectors[row * blocks.width + column];
+        if (std::max(std::abs(dx - x.motion), std::abs(dy - y.motion)) <= near)
+            same += votes.weights->row(row)[column];
+    });
+    return same > all / 6 ? most : none;
 }

@@ -55,6 +55,18 @@ TEST(MotionVote, AFastPanIsFollowedInSpiteOfStrayBlocks) {
     EXPECT_EQ(vote.motion.x, -80);
 }
 
+// Ropes before the sky look the same wherever they are shifted along themselves.
+TEST(MotionVote, BlocksThatSlideAlongLinesDoNotAgree) {
+    std::vector<BlockVector> vectors;
+    for (int i = 0; i < blocks.width * blocks.height; ++i) {
+        const int way = 100 + 7 * i % 60;
+        vectors.push_back({static_cast<int16_t>(-way), static_cast<int16_t>(-2 * way)});
+    }
+    const Vote vote = count(vectors, votes(0.1f, 0.9f), {}, 0.1f);
+    EXPECT_FALSE(vote.is_clear);
+    EXPECT_EQ(vote.motion.x, 0);
+}
+
 TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {
     const MotionMemory memory(blocks);
     // Left white, in the middle flat, right with detail
