@@ -35,18 +35,18 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint16_t, short_one), VideoShift s
     if (get_local_id(0) == 0) store_moved(moved, to, column, row);
 }
 // A single group
-kernel void ghosts_counted(global const uint16_t* found, DevicePlane pairs, global int* white) {
+kernel void ghosts_counted(global const uint16_t* found, DevicePlane pairs, global int* left) {
     local int sum;
     const ConstSamples from = {found, pairs};
     const int moved = sum_of_group(&sum, white_moved(from, get_local_id(0), get_local_size(0)));
-    if (get_local_id(0) == 0) *white = moved;
+    if (get_local_id(0) == 0) *left = pairs_left(moved, *left);
 }
 // A work item for each sample of the map
-kernel void ghosts_grown(global const uint16_t* found, DevicePlane pairs, global const int* white,
+kernel void ghosts_grown(global const uint16_t* found, DevicePlane pairs, global const int* left,
                          global uint16_t* ghosts, DevicePlane map) {
     const ConstSamples from = {found, pairs};
     const MutableSamples to = {ghosts, map};
-    grow(from, *white, to, get_global_id(0), get_global_id(1));
+    grow(from, *left, to, get_global_id(0), get_global_id(1));
 }
 
 kernel void merged(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),

@@ -36,8 +36,11 @@ void warp_row(Plane<const uint16_t> from, VideoShift shift, Plane<uint16_t> to, 
 
 class VhdrHost : public VhdrComposition {
   public:
-    VhdrHost(const ExposurePair& frames, const VideoPicture& picture)
-        : frames_(frames), picture_(picture), blocks_{picture.luma.width / 2, picture.luma.height / 2} {}
+    VhdrHost(const ExposurePair& frames, const VideoPicture& picture, int& pairs_left)
+        : frames_(frames),
+          picture_(picture),
+          blocks_{picture.luma.width / 2, picture.luma.height / 2},
+          pairs_left_(pairs_left) {}
 
     void build_pyramids(float exposure_ratio) override {
         parallel_for(2, [&](int i) {
@@ -66,9 +69,9 @@ class VhdrHost : public VhdrComposition {
                             changeable(found_), first / ghost_blocks, row);
             });
         });
-        const int moved = white_moved(samples(found_), 0, 1);
+        pairs_left_ = pairs_left(white_moved(samples(found_), 0, 1), pairs_left_);
         for_samples({blocks_.width, ghosts_->height}, [&](int first, int row) {
-            grow(samples(found_), moved, changeable(ghosts_), first / ghost_blocks, row);
+            grow(samples(found_), pairs_left_, changeable(ghosts_), first / ghost_blocks, row);
         });
         pair_.limits = limits;
         pair_.shift = of_luma;
@@ -91,6 +94,7 @@ class VhdrHost : public VhdrComposition {
     const ExposurePair frames_;
     const VideoPicture picture_;
     const ZelSize blocks_;   // of 2x2 pixels
+    int& pairs_left_;        // for which the short exposure counts alone
     const Levels short_levels_ = levels_of(picture_.luma.size()),
                  long_levels_ = levels_of(picture_.luma.size());
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
@@ -105,7 +109,7 @@ class VhdrHost : public VhdrComposition {
 }
 
 VhdrTarget vhdr_host() {
-    return [](const ExposurePair& frames, const VideoPicture& picture) {
-        return std::make_unique<VhdrHost>(frames, picture);
+    return [pairs_left = 1](const ExposurePair& frames, const VideoPicture& picture) mutable {
+        return std::make_unique<VhdrHost>(frames, picture, pairs_left);
     };
 }

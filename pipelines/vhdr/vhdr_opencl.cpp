@@ -22,7 +22,8 @@ struct Workshop {
           moved(device, frame),
           ghosts(device, ghost_map_size(blocks)),
           found(device, {2 * ghosts.size().width, ghosts.size().height}),
-          white_moved(device, sizeof(int)) {
+          pairs_left(device, sizeof(int)) {
+        pairs_left.map<int>()[0] = 1;
         for (int i = finest_level; i <= coarsest_level; ++i) {
             short_levels[i] = {device, size_of_level(frame, i)};
             long_levels[i] = {device, size_of_level(frame, i)};
@@ -39,7 +40,7 @@ struct Workshop {
     Levels short_levels, long_levels;
     const DeviceNv12<uint16_t> moved;   // the short exposure
     const DeviceImage<uint16_t> ghosts, found;
-    const DeviceMemory white_moved;
+    const DeviceMemory pairs_left;   // from pair to pair
     HostEvents pairs;
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
@@ -87,8 +88,8 @@ class VhdrOpencl : public VhdrComposition {
         const ZelSize map = shop_.ghosts.size();
         shop_.ghosts_found.run_groups(map, ghost_blocks / shop_.device.samples_at_once, shop_.moved, of_luma,
                                       long_one_, limits, shop_.found);
-        shop_.ghosts_counted.run_groups({1, 1}, 64, shop_.found, shop_.white_moved);
-        shop_.ghosts_grown.run_items(map, shop_.found, shop_.white_moved, shop_.ghosts);
+        shop_.ghosts_counted.run_groups({1, 1}, 64, shop_.found, shop_.pairs_left);
+        shop_.ghosts_grown.run_items(map, shop_.found, shop_.pairs_left, shop_.ghosts);
         limits_ = limits;
         shift_ = of_luma;
     }

@@ -401,6 +401,31 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     }
 }
 
+TEST_F(Vhdr, AVideoDoesNotFlickerBetweenItsExposures) {
+    constexpr ZelSize size{1000, 300};
+    constexpr int in_short = 800, in_long = 150;
+    const auto take = [&](int wall, int place, int exposure) {
+        return grey(size, [&](int x, int y) {
+            return (std::hypot(x - place, y - 150) < 50 ? 200 : wall) * exposure;
+        });
+    };
+    const Image<uint16_t> luma(size), u({500, 150}), v({500, 150});
+    for (VhdrTarget target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+        // Something moves before a grey wall, or before a white one. The pictures show where it was in the
+        // long exposure, or in the short one.
+        const std::string walls = "gwgwwggggggggg", shown = "l?l?ssssssssll";
+        for (size_t i = 0; i < walls.size(); ++i) {
+            const int wall = walls[i] == 'w' ? 30000 : 10000;
+            const auto short_one = take(wall, in_short, 1), long_one = take(wall, in_long, 4);
+            const auto pair =
+                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+            pair->merge({0, 0}, merge_limits({}, 4));
+            const Plane<const uint16_t> green = pair->merged()[1];
+            if (shown[i] != '?') EXPECT_EQ(green.row(150)[in_short] < 1000, shown[i] == 's') << i;
+        }
+    }
+}
+
 // All edges differ then, and some are white. The long exposure stays in use: it has less noise.
 TEST_F(Vhdr, ATurnedCameraIsNothingWhiteThatMoved) {
     constexpr ZelSize size{1000, 600};
