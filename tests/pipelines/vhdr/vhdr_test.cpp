@@ -474,6 +474,7 @@ TEST_F(Vhdr, ShowsTheMergedPicture) {
     } cases[] = {
         {"the long exposure alone, where nothing is white", 7000, 20000, 5000, 2},
         {"the short one, where noise keeps the long one from white", 21300, 64000, 21300, 400},
+        {"both, between the lower threshold and white", 11505, 45620, 11446, 3},
     };
     for (const auto& c : cases) {
         const auto short_one = grey(size, [&](int, int) { return c.short_one; }),
