@@ -203,8 +203,8 @@ VECTOR_CODE static void follow_fixed_lines(FixedLines above, FixedLines below, c
     if (width % 2) to[width - 1] = sample(width / 2, width / 2, from[width - 1]);
 }
 
-void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
-                                  Plane<uint8_t> dst) {
+void smooth_by_epsilons(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
+                        Plane<uint8_t> dst) {
     const int columns = src.width / 2;
     require(columns > 0 && src.height > 1, "The plane is too small for the guided filter.");
     require(block == 4 || block == 8, "The guided filter knows blocks of 4 and 8 samples.");

@@ -83,8 +83,8 @@ inline float on_line(float a, float b, float sample) { return (a * sample + b * 
 // A line for each 2x2 samples, by the 5x5 around the first of them, and an epsilon for each block of 4x4 or
 // 8x8 samples, in units of 1 / epsilon_one. The grid has a margin of 1. The planes are distinct.
 inline constexpr int epsilon_one = 16;
-void ko_qv_guided_filter_sfnr_sse(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
-                                  Plane<uint8_t> dst);
+void smooth_by_epsilons(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
+                        Plane<uint8_t> dst);
 
 // So much of a row of the full plane that it stays in the first-level cache
 constexpr int enlarged_at_once = 512;

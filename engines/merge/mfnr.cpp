@@ -194,7 +194,7 @@ VECTOR_CODE void average_row(std::span<const AlignedFrame> frames, Plane<const u
 
 void smooth(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> from, Plane<uint8_t> to) {
     const bool has_neighbours = from.width > 1 && from.height > 1;
-    has_neighbours ? ko_qv_guided_filter_sfnr_sse(epsilons, block, from, to) : copy(from, to);
+    has_neighbours ? smooth_by_epsilons(epsilons, block, from, to) : copy(from, to);
 }
 }
 

@@ -29,7 +29,7 @@ static void fixed_guided_filter(benchmark::State& state) {
     const ThreadLimit threads(state.range(0));
     const Nv12Image picture = still_life({1920, 1080}, 0.01f, 1), out({1920, 1080});
     const auto epsilons = grid_of<uint16_t>({240, 135}, 1, [](int, int) { return 5 * epsilon_one; });
-    for (auto _ : state) ko_qv_guided_filter_sfnr_sse(epsilons, 8, picture.luma, out.luma);
+    for (auto _ : state) smooth_by_epsilons(epsilons, 8, picture.luma, out.luma);
 }
 BENCHMARK(fixed_guided_filter)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
 

@@ -87,7 +87,7 @@ TEST(GuidedFilter, ConstantPlanesStay) {
             EXPECT_TRUE(same_samples(out, src)) << epsilon << ", " << scale;
         }
         const auto all = epsilons({33, 18}, 8, [=](int, int) { return std::min(epsilon, 65535); });
-        ko_qv_guided_filter_sfnr_sse(all, 8, src, out);
+        smooth_by_epsilons(all, 8, src, out);
         EXPECT_TRUE(same_samples(out, src)) << epsilon;
     }
 }
@@ -134,7 +134,7 @@ TEST(GuidedFilter, TheFixedFormFollowsItsDefinition) {
         for (const int block : {4, 8}) {
             const Image<uint8_t> picture = noise(size), result(size);
             const auto of_blocks = epsilons(size, block, [](int x, int y) { return 100 * (x + 3 * y + 4); });
-            ko_qv_guided_filter_sfnr_sse(of_blocks, block, picture, result);
+            smooth_by_epsilons(of_blocks, block, picture, result);
             const auto on_line = [&](int i, int j, double value) {
                 i = std::min(i, size.width / 2 - 1);
                 double sum = 0, squares = 0;
@@ -165,7 +165,7 @@ TEST(GuidedFilter, TheFixedFormKeepsThinLinesWhereverTheyAre) {
             for (int at = 0; at < (is_row ? size.height : size.width); ++at) {
                 const auto is_on_line = [&](int x, int y) { return (is_row ? y : x) == at; };
                 const Image<uint8_t> result(size);
-                ko_qv_guided_filter_sfnr_sse(
+                smooth_by_epsilons(
                     epsilons(size, 8, [](int, int) { return 8 * epsilon_one; }), 8,
                     picture_of<uint8_t>(size, [&](int x, int y) { return is_on_line(x, y) ? 140 : 100; }),
                     result);

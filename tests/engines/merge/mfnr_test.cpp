@@ -160,11 +160,10 @@ Nv12Image reduced(const std::vector<AlignedFrame>& frames, const MfnrSettings& s
     };
     mean(&Frame::luma, 1, average.luma);
     mean(&Frame::chroma, 2, average.chroma);
-    ko_qv_guided_filter_sfnr_sse(epsilons, 8, average.luma, out.luma);
+    smooth_by_epsilons(epsilons, 8, average.luma, out.luma);
     copy(average.chroma, out.chroma);
     if (size.width > 3 && size.height > 3)
-        filter_colours(average, out,
-                       [&](auto from, auto to) { ko_qv_guided_filter_sfnr_sse(epsilons, 4, from, to); });
+        filter_colours(average, out, [&](auto from, auto to) { smooth_by_epsilons(epsilons, 4, from, to); });
     return out;
 }
 
