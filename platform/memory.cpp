@@ -8,6 +8,7 @@ void* allocate_aligned(size_t bytes, size_t alignment) {
 }
 void free_aligned(void* block) { free(block); }
 #else
+#include <pthread.h>
 #include <sys/mman.h>
 #include <tbb/scalable_allocator.h>
 
@@ -26,6 +27,7 @@ constexpr size_t least_fetched = 2 << 20;
 // that.
 class Planes {
   public:
+    Planes();
     void* allocate(size_t bytes, size_t alignment);   // throws where there is no memory
     bool free(void* block);                           // false if it isn't one of these
 
@@ -42,6 +44,19 @@ class Planes {
     std::mutex mutex_;
     Pieces pieces_;
 };
+
+Planes& planes() {
+    static Planes& planes = *new Planes;   // Threads may still work when the process ends.
+    return planes;
+}
+// A child process has only the thread that forked it. Were another one just making the planes, or holding
+// their lock, the child would wait for it forever. So they are made at the start, and forks wait for the
+// lock.
+[[maybe_unused]] const Planes& made_at_the_start = planes();
+Planes::Planes() {
+    const auto unlock = [] { planes().mutex_.unlock(); };
+    pthread_atfork([] { planes().mutex_.lock(); }, unlock, unlock);
+}
 
 Planes::Pieces::iterator Planes::fetch(size_t bytes) {
     bytes = (bytes + least_fetched - 1) / least_fetched * least_fetched;
@@ -94,11 +109,6 @@ bool Planes::free(void* block) {
     if (const auto next = std::next(piece); next != pieces_.end()) join(piece, next);
     if (piece != pieces_.begin()) join(std::prev(piece), piece);
     return true;
-}
-
-Planes& planes() {
-    static Planes& planes = *new Planes;   // Threads may still work when the process ends.
-    return planes;
 }
 }
 

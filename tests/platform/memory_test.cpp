@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <random>
+#include <thread>
 
 // Small ones and planes, at the alignments of rows and of pages, come and go in any order.
 TEST(PlatformMemory, BlocksKeepWhatIsInThem) {
@@ -57,4 +61,21 @@ TEST(PlatformMemory, PlanesTakeTheRoomOfOthersWhateverTheirSizes) {
     }
     EXPECT_EQ(allocate_aligned(size, 64), large);
     free_aligned(large);
+}
+
+TEST(PlatformMemory, AChildOfABusyProcessHasSomeToo) {
+    const auto use = [] { free_aligned(allocate_aligned(1 << 20, 64)); };
+    std::atomic<bool> is_over{false};
+    std::thread busy([&] {
+        while (!is_over) use();
+    });
+    int ended = 0;
+    for (int i = 0; i < 200 && !ended; ++i) {
+        const pid_t child = fork();
+        if (!child) alarm(10), use(), _exit(0);
+        waitpid(child, &ended, 0);
+    }
+    is_over = true;
+    busy.join();
+    EXPECT_EQ(ended, 0);
 }
