@@ -12,7 +12,6 @@ struct ko_qv_context {
     bool profile_kernels = false;
     // Engines get it from opencl_device().
     std::shared_ptr<struct ko_qv_opencl_handler> opencl = {};
-    std::once_flag opencl_asked_for = {};
 
     // What ko_qv_load_extensions made, until the host unloads it. One picture at a time uses it.
     void* extensions = nullptr;

@@ -136,13 +136,13 @@ void print_opencl_device_info(const ko_qv_opencl_handler& device) {
 }
 
 ko_qv_opencl_handler* opencl_device(ko_qv_context& context) {
-    std::call_once(context.opencl_asked_for, [&] {
-        static std::mutex opening;   // PoCL crashes where two threads start it at once
-        const std::lock_guard one_at_a_time(opening);
+    static std::mutex opening;   // PoCL crashes where two threads start it at once
+    const std::lock_guard one_at_a_time(opening);
+    if (!context.opencl) {
         const StepTimer timer("ko_qv_opencl_init");
         guarded(tag,
                 [&] { context.opencl = std::make_shared<ko_qv_opencl_handler>(context.profile_kernels); });
         if (!context.opencl) LOG_ERROR("KO_QV_LOGGER", "OpenCL Handler initialization error!");
-    });
+    }
     return context.opencl.get();
 }

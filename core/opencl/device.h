@@ -39,7 +39,7 @@ struct ko_qv_opencl_handler {
 
 void print_opencl_device_info(const ko_qv_opencl_handler& device);   // to the log
 
-// Opened by the first call. Null where there is none; the log tells why.
+// Opened by the first call that finds one. Null where there is none; the log tells why.
 ko_qv_opencl_handler* opencl_device(ko_qv_context& context);
 
 struct OpenclDevice {

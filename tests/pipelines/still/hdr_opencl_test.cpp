@@ -5,6 +5,7 @@
 #include "scenes/room.h"
 #include "tests/pipelines/still/host.h"
 #include "tests/support/guarded_memory.h"
+#include "tests/support/opencl_calls.h"
 
 namespace {
 struct HdrOpencl : testing::Test {
@@ -65,11 +66,20 @@ TEST_F(HdrOpencl, GivesTheBytesOfTheProcessor) {
     }
 }
 
-TEST_F(HdrOpencl, WithoutADeviceNothingStarts) {
-    std::call_once(context->opencl_asked_for, [] {});   // there is none
+TEST_F(HdrOpencl, ADeviceThatDoesNotOpenIsTriedAgain) {
     auto* hdr = reinterpret_cast<ko_qv_hdr*>(1);
-    EXPECT_EQ(ko_qv_hdr_init(&hdr, context, 640, 480, nullptr, KO_QV_TARGET_GPU), KO_QV_ERR_GENERAL);
-    EXPECT_EQ(hdr, nullptr);
+    const auto start = [&] { return ko_qv_hdr_init(&hdr, context, 640, 480, nullptr, KO_QV_TARGET_GPU); };
+    {
+        const ReplacedCall<decltype(clCreateContext)> fails(
+            &OpenclFunctions::clCreateContext,
+            [](const cl_context_properties*, cl_uint, const cl_device_id*,
+               void(CL_CALLBACK*)(const char*, const void*, size_t, void*), void*,
+               cl_int* code) -> cl_context { return *code = CL_OUT_OF_HOST_MEMORY, nullptr; });
+        EXPECT_EQ(start(), KO_QV_ERR_GENERAL);
+        EXPECT_EQ(hdr, nullptr);
+    }
+    EXPECT_EQ(start(), 0);
+    EXPECT_EQ(ko_qv_hdr_uninit(hdr), 0);
 }
 
 // Devices are out of the sanitizers' sight.
