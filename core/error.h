@@ -1,7 +1,6 @@
 // Inside the library, work that cannot go on throws an Error. `guarded` stands around what exported functions
 // do: it logs the sentence and gives the host the status.
 #pragma once
-#include <source_location>
 #include <stdexcept>
 #include <type_traits>
 
@@ -30,10 +29,10 @@ inline void check(ZelStatus status) {
 // Logs the exception being handled and returns its status.
 ko_qv_err report_exception(const char* tag, const char* function);
 
-// The body returns nothing, or a status of its own.
+// The body returns nothing, or a status of its own. Calls in lambdas pass the name of the function around
+// them.
 template <class Body>
-ko_qv_err guarded(const char* tag, const Body& body,
-                  const char* function = std::source_location::current().function_name()) {
+ko_qv_err guarded(const char* tag, const Body& body, const char* function = __builtin_FUNCTION()) {
     try {
         if constexpr (std::is_void_v<decltype(body())>) {
             body();

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstdint>
 #include <initializer_list>
-#include <source_location>
 #include <string>
 #include <variant>
 
@@ -34,7 +33,7 @@ struct Setting {
 };
 // A line for each: "  .name = value"
 void log_settings(const char* tag, std::initializer_list<Setting> settings,
-                  const char* function = std::source_location::current().function_name());
+                  const char* function = __builtin_FUNCTION());
 
 enum class LogDestination { file, console, host };   // others have no logger
 

@@ -203,13 +203,15 @@ ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* out_postvie
         }
         const bool has_gamma = config->gamma && config->gamma_size >= 1024;
         const std::span<const uint16_t> gamma(config->gamma, has_gamma ? 1024 : 0);
-        ko_qv_err status = guarded(hdr->step_tag, [&] { hdr->compose(frames, postviews, gamma, picture); });
+        const auto compose = [&] { hdr->compose(frames, postviews, gamma, picture); };
+        ko_qv_err status = guarded(hdr->step_tag, compose, "ko_qv_hdr_compose");
         if (is_on(dump_gamma) && config->gamma) ko_qv_log_gamma({config->gamma, config->gamma_size});
         if (is_on(dump_output) && !status) ko_qv_log_ppm_frame("output_qv", picture);
         LOG_INFO(hdr->step_tag, status ? "HDR fallback!" : "HDR done!");
         if (status) copy(frames[1], picture);
         const StepTimer step("Postview", 2);
-        if (guarded(tag, [&] { scale(picture, small, zelInterLinear); })) {
+        const auto scale_postview = [&] { scale(picture, small, zelInterLinear); };
+        if (guarded(tag, scale_postview, "ko_qv_hdr_compose")) {
             copy(frames[1], picture);
             copy(postviews[1], small);
             status = KO_QV_ERR_GENERAL;

@@ -84,12 +84,11 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         if (is_on(UllDump::input_postview)) ko_qv_log_ko_frame("INPUT_PV", small_inputs);
 
         const bool bypass = !ull->tuning.level;
-        ko_qv_err status = KO_QV_ERR_NONE;
-        if (!bypass)
-            status = guarded(tag, [&] {
-                ull->compose(inputs, *config, picture);
-                scale(picture, small, ull->to_postview);
-            });
+        const auto compose = [&] {
+            ull->compose(inputs, *config, picture);
+            scale(picture, small, ull->to_postview);
+        };
+        const ko_qv_err status = bypass ? KO_QV_ERR_NONE : guarded(tag, compose, "ko_qv_ull_compose");
         if (bypass || status) {
             LOG_INFO(tag, "Bypassing ULL.");
             copy(inputs[0], picture);

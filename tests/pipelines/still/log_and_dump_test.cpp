@@ -95,6 +95,18 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
     }
 }
 
+TEST(LogAndDump, ErrorsNameTheFunctionThatTheHostCalled) {
+    const SystemFolder folder("log_dest=0\nprint_func_name=on\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    const Homography left = camera_motion(width, height, -100, 0),
+                     right = camera_motion(width, height, 100, 0);
+    EXPECT_EQ(hdr(context, bracket(Room(width, height, 3), left, right, 0, 1)), KO_QV_ERR_GENERAL);
+    ko_qv_uninit(context);
+    const std::string log = folder.read("qv.log");
+    EXPECT_NE(log.find("[E][KO_QV_HDR_CPU:ko_qv_hdr_compose:]"), log.npos) << log;
+}
+
 // The third frame moved too far.
 Burst shaken_burst() { return noisy_burst({width, height}, {0, 4, 60}, 16); }
 
