@@ -1,4 +1,6 @@
 // A small host in place of a camera's: it hands frames to the library, and measures what it gets back.
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -60,6 +62,8 @@ static Options parse(std::vector<std::string> words) {
             o.pictures.push_back(name);
             continue;
         }
+        if (!strstr(help, ("\n  " + name + " ").c_str()))
+            fail("There is no option " + name + "; --help lists them.");
         if (i + 1 == words.size()) fail(name + " needs a value, as the next word.");
         const std::string& value = words[++i];
         if (name == "--target")
@@ -80,8 +84,6 @@ static Options parse(std::vector<std::string> words) {
             o.shake = number(name, value, 0.0f, 1000.0f);
         else if (name == "--ratio")
             o.ratio = number(name, value, 1.0f, 1000.0f);
-        else if (name != "--size")
-            fail("There is no option " + name + "; --help lists them.");
         else if (char rest; sscanf(value.c_str(), "%dx%d%c", &o.width, &o.height, &rest) != 2 ||
                             !is_possible(o.width, o.height))
             fail("--size takes a width and a height from 16 to 16384, as 1920x1080.");
@@ -120,7 +122,11 @@ static void log_line(const char* line, void*) {
 static volatile std::sig_atomic_t is_interrupted = 0;
 static void end_after_this_picture() {
     struct sigaction action {};   // without SA_RESTART: opening a pipe may take forever, and ends at once
-    action.sa_handler = [](int) { is_interrupted = 1; };
+    action.sa_handler = [](int) {
+        is_interrupted = 1;
+        static const char text[] = "\nStops after the picture at hand; Ctrl-C again stops now.\n";
+        [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, text, sizeof text - 1);
+    };
     action.sa_flags = SA_RESETHAND;
     for (const int number : {SIGINT, SIGTERM, SIGHUP}) {
         struct sigaction before;
@@ -177,6 +183,7 @@ ko_qv_err timed(const Options& o, const std::function<ko_qv_err()>& compose) {
 }
 
 void write_pictures(const Options& o, ko_qv_err status, const ko_frame& composed, const ko_frame& reference) {
+    if (o.out.empty() && !o.pictures.empty()) fputs("No picture is written without --out DIR.\n", stderr);
     if (o.out.empty() || status & (KO_QV_ERR_DATA | KO_QV_ERR_ARGUMENT)) return;
     write_png(o.out + "/composed.png", from_nv12(composed));
     write_png(o.out + "/reference.png", from_nv12(reference));
