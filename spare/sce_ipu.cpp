@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "core/box.h"
 #include "core/error.h"
 #include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"

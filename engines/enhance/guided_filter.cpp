@@ -3,17 +3,11 @@
 #include <array>
 #include <cmath>
 
+#include "core/box.h"
 #include "core/error.h"
-#include "core/roi.h"
 #include "core/rounding.clh"
 #include "core/vector_code.h"
 #include "platform/parallel.h"
-
-Grid<uint16_t> grid_of(Plane<const uint16_t> blocks) {
-    Grid<uint16_t> grid(blocks.size(), 1);
-    grid.samples = ko_qv_get_roi<uint16_t>(blocks, widened({0, 0, blocks.width, blocks.height}, 1));
-    return grid;
-}
 
 static constexpr int band = 16;   // of rows that share scratch memory
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/box.h"
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/rounding.clh"

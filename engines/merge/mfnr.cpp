@@ -12,6 +12,7 @@
 #include "core/dump.h"
 #include "core/vector_code.h"
 #include "engines/enhance/block_noise.clh"
+#include "engines/enhance/guided_filter.h"
 #include "engines/merge/blend.h"
 #include "engines/merge/noise_groups.h"
 #include "platform/parallel.h"

@@ -5,8 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "core/image.h"
-#include "engines/enhance/guided_filter.h"
+#include "core/grid.h"
 #include "engines/registration/aligned_frame.h"
 
 // The most that blocks of each level of luma differ by noise alone. `differences` are those between the first
