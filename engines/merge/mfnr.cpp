@@ -137,33 +137,50 @@ int level_of(Plane<const uint8_t> luma, int column, int row) {
     return std::accumulate(from, from + count, 0) / count;
 }
 
-// Leaves ghosts to the first frame alone, and takes less from frames that differ by more than noise. Returns
-// the epsilon that smooths away what noise is left in each block: the fewer frames it has, the more.
-Image<uint16_t> without_ghosts(const Image<uint16_t>& ghosts, int most, Plane<const uint8_t> luma,
-                               const Blocks& blocks) {
-    const std::array<float, 256> noise_of = noise_of_levels(luma, blocks.differences);
-    Image<uint16_t> epsilons(ghosts->size());
-    parallel_for(ghosts->height, [&](int y) {
-        for (int x = 0; x < ghosts->width; ++x) {
-            const float noise = noise_of[level_of(luma, x, y)];
+// How much the luma of each block may differ by noise alone
+Image<float> noise_of_blocks(Plane<const uint8_t> luma, const std::vector<Image<float>>& differences) {
+    const std::array<float, 256> noise_of = noise_of_levels(luma, differences);
+    Image<float> noise(blocks_of(luma.size()));
+    parallel_for(noise->height, [&](int y) {
+        for (int x = 0; x < noise->width; ++x) noise->row(y)[x] = noise_of[level_of(luma, x, y)];
+    });
+    return noise;
+}
+
+// Leaves ghosts to the first frame alone, and takes less from frames that differ by more than noise.
+void reduce_weights(Plane<const uint16_t> ghosts, Plane<const float> noise, Blocks& blocks) {
+    parallel_for(ghosts.height, [&](int y) {
+        for (int x = 0; x < ghosts.width; ++x) {
             int first = one;
-            // Where every frame differs by more, this stands for the noise of the first one. The filter keeps
-            // edges, so that it may smooth somewhat more.
-            float squares = 0, least = 1.5f * noise;
             for (size_t i = 1; i < blocks.weights.size(); ++i) {
                 uint16_t& weight = blocks.weights[i]->row(y)[x];
-                const float difference = blocks.differences[i - 1]->row(y)[x];
-                weight = weight * ghosts->row(y)[x] / only_blend;
-                if (difference > noise) weight = weight * noise / difference;
+                const float difference = blocks.differences[i - 1]->row(y)[x], most = noise.row(y)[x];
+                weight = weight * ghosts.row(y)[x] / only_blend;
+                if (difference > most) weight = weight * most / difference;
                 first -= weight;
-                squares += weight * weight;
-                least = std::min(least, difference);
             }
             blocks.weights[0]->row(y)[x] = first;
-            const float noise_left = (squares + first * first) / (one * one);
+        }
+    });
+}
+
+// The epsilon that smooths away what noise is left in each block: the fewer frames it has, the more.
+Image<uint16_t> epsilons_of(const Blocks& blocks, Plane<const float> noise, int most) {
+    Image<uint16_t> epsilons(noise.size());
+    parallel_for(noise.height, [&](int y) {
+        for (int x = 0; x < noise.width; ++x) {
+            float squares = 0;
+            for (const Plane<const uint16_t> weights : blocks.weights)
+                squares += static_cast<float>(weights.row(y)[x]) * weights.row(y)[x];
+            // Where every frame differs by more, this stands for the noise of the first one. The filter keeps
+            // edges, so that it may smooth somewhat more.
+            float least = 1.5f * noise.row(y)[x];
+            for (const Plane<const float> differences : blocks.differences)
+                least = std::min(least, differences.row(y)[x]);
             // Equal frames that were rounded otherwise differ by half a level.
             least = std::max(least - 0.25f, 0.0f);
-            epsilons->row(y)[x] = std::min(std::min<float>(least * noise_left, most) * epsilon_one, 65535.0f);
+            const float left = least * squares / (one * one);
+            epsilons->row(y)[x] = std::min(std::min<float>(left, most) * epsilon_one, 65535.0f);
         }
     });
     return epsilons;
@@ -220,12 +237,13 @@ std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
 }
 
 Average ko_qv_mfnr(std::span<const AlignedFrame> frames, const MfnrSettings& s) {
-    const Blocks blocks = compared(frames, s);
+    Blocks blocks = compared(frames, s);
     ko_qv_log_pgm_frame("WEIGHT_MAP", blocks.weights[0], 5);
     const Image<uint16_t> ghosts = ghost_map(blocks.weights[0], s);
     ko_qv_log_pgm_frame("GHOST_MAP", ghosts, 0);
-    Average average{Nv12Image(frames[0].luma.size()),
-                    grid_of(without_ghosts(ghosts, s.epsilon, frames[0].luma, blocks))};
+    const Image<float> noise = noise_of_blocks(frames[0].luma, blocks.differences);
+    reduce_weights(ghosts, noise, blocks);
+    Average average{Nv12Image(frames[0].luma.size()), grid_of(epsilons_of(blocks, noise, s.epsilon))};
     std::vector<Grid<uint16_t>> weights;
     for (const Image<uint16_t>& plane : blocks.weights) weights.push_back(grid_of(plane));
 

@@ -233,7 +233,7 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
             }));
         const MfnrSettings settings{.noise_sigma = noise_sigma, .ghost_ratio = 1.398, .epsilon = 90};
         const Nv12Image out(size);
-        for (int count = 2; count <= 8; ++count) {
+        for (int count = 1; count <= 8; ++count) {
             sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.begin() + count), settings),
                  out);
             double squares = 0;
