@@ -114,8 +114,8 @@ std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture,
 // Looks up the weights, for which `scratch` has room.
 VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int gain, int width,
                           int16_t* scratch, uint8_t* out) {
-    look_up(weights.dark, rows.a, scratch, width);
-    look_up(weights.middle, rows.b, scratch + width, width);
+    look_up(weights.dark, rows.dark, scratch, width);
+    look_up(weights.middle, rows.middle, scratch + width, width);
     rows.dark_weights = scratch, rows.middle_weights = scratch + width;
     fuse_samples(rows, gain, weights.by_most_bright(), width, out);
 }
