@@ -2,8 +2,8 @@
 
 #include <benchmark/benchmark.h>
 
-#include "bench/support/threads.h"
 #include "tests/support/noise.h"
+#include "tests/support/threads.h"
 
 static void blend_planes(benchmark::State& state) {
     constexpr ZelSize photo{4160, 3120};

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "bench/support/threads.h"
 #include "tests/engines/registration/moved.h"
 #include "tests/support/same_samples.h"
+#include "tests/support/threads.h"
 #include "zel/warp/operations.h"
 
 namespace {

@@ -1,12 +1,12 @@
 #include <benchmark/benchmark.h>
 
-#include "bench/support/threads.h"
 #include "engines/enhance/denoise_chroma.h"
 #include "engines/enhance/denoise_luma.h"
 #include "engines/enhance/guided_filter.h"
 #include "engines/enhance/sce.h"
 #include "engines/merge/blend.h"
 #include "scenes/picture.h"
+#include "tests/support/threads.h"
 
 // Full-HD planes. Argument: threads.
 static void enhancement(benchmark::State& state) {

@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
-#include "bench/support/threads.h"
 #include "engines/registration/block_motion.h"
 #include "scenes/picture.h"
+#include "tests/support/threads.h"
 
 static void block_motion(benchmark::State& state) {
     constexpr ZelSize size{960, 540};

@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
-#include "bench/support/threads.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
+#include "tests/support/threads.h"
 
 // Three hand-held exposures become one. 0 threads stand for all.
 static void hdr(benchmark::State& state, int target) {

@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
-#include "bench/support/threads.h"
 #include "scenes/burst.h"
 #include "scenes/scene.h"
+#include "tests/support/threads.h"
 
 // Noisy frames become one. 0 threads stand for all.
 static void ull(benchmark::State& state, int target, int frames) {

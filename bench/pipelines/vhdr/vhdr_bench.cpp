@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include "bench/support/threads.h"
 #include "scenes/video.h"
+#include "tests/support/threads.h"
 
 // A pair of a hand-held video becomes one frame. 0 threads stand for all.
 static void vhdr(benchmark::State& state, int target) {

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <random>
 
-#include "bench/support/threads.h"
 #include "core/error.h"
 #include "engines/enhance/guided_filter.h"
 #include "scenes/picture.h"
+#include "tests/support/threads.h"
 
 namespace {
 // at(x, y) linearly between the middles of blocks of `side` x `side` pixels

@@ -4,13 +4,13 @@
 
 #include <random>
 
-#include "bench/support/threads.h"
 #include "core/convert.h"
 #include "engines/enhance/guided_filter.h"
 #include "platform/parallel.h"
 #include "scenes/picture.h"
 #include "tests/support/floats.h"
 #include "tests/support/same_samples.h"
+#include "tests/support/threads.h"
 
 namespace {
 const MfnrSettings at_gain_32{.noise_sigma = 73.6, .ghost_ratio = 1.398, .epsilon = 73};

@@ -4,7 +4,6 @@
 
 #include <cstring>
 
-#include "bench/support/threads.h"
 #include "core/error.h"
 #include "core/frame.h"
 #include "core/scale.h"
@@ -14,6 +13,7 @@
 #include "scenes/system_folder.h"
 #include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
+#include "tests/support/threads.h"
 
 namespace {
 constexpr int width = 640, height = 480;

@@ -4,7 +4,6 @@
 
 #include <cstring>
 
-#include "bench/support/threads.h"
 #include "core/error.h"
 #include "core/frame.h"
 #include "core/opencl/device.h"
@@ -13,6 +12,7 @@
 #include "scenes/video.h"
 #include "tests/support/guarded_memory.h"
 #include "tests/support/opencl_calls.h"
+#include "tests/support/threads.h"
 
 namespace {
 constexpr int targets[] = {KO_QV_TARGET_REFERENCE_V2, KO_QV_TARGET_GPU_V2};
