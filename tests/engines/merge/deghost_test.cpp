@@ -156,9 +156,13 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
                     }
                 }
                 compare_block(f, r, p, arithmetic, expected);
-                ASSERT_EQ(luma[i], expected[0]);
-                ASSERT_EQ(chroma[i], expected[1]);
-                ASSERT_EQ(comparable[i], expected[2]);
+                const auto where = [&] {
+                    return testing::Message() << "round " << round << (darker ? ", darker" : ", brighter")
+                                              << " than the reference, block " << i;
+                };
+                ASSERT_EQ(luma[i], expected[0]) << where();
+                ASSERT_EQ(chroma[i], expected[1]) << where();
+                ASSERT_EQ(comparable[i], expected[2]) << where();
             }
         }
 }

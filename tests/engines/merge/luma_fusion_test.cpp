@@ -110,4 +110,20 @@ TEST(LumaFusion, LevelsAreFusedByTheFormula) {
         }
     }
 }
+
+// Something dark before a window: each level has weights of its own, by which it would end as black.
+TEST(LumaFusion, ABarBeforeAWindowIsNotBlack) {
+    constexpr ZelSize size{256, 192};
+    const int window[] = {140, 255, 255}, bar[] = {5, 20, 60};
+    Image<uint8_t> exposures[3];
+    for (int i = 0; i < 3; ++i)
+        exposures[i] =
+            picture_of<uint8_t>(size, [&](int x, int) { return x >= 104 && x < 152 ? bar[i] : window[i]; });
+    const ExposureWeights weights(ko_qv_luma_blend_tuning(255, 153, 153, 0));
+    for (const Arithmetic arithmetic : {Arithmetic::single_precision, Arithmetic::whole_numbers}) {
+        const Image<uint8_t> out(size);
+        ko_qv_luma_processing_host({exposures[0], exposures[1], exposures[2]}, weights, arithmetic, out);
+        for (int x = 104; x < 152; ++x) EXPECT_GE(out->row(96)[x], bar[1] - 1) << x;
+    }
+}
 }
