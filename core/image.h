@@ -1,4 +1,5 @@
-// Planes and pictures that own their samples. Rows start at multiples of 64 bytes.
+// Planes and pictures that own their samples. Rows start at multiples of 64 bytes. A const one keeps its
+// memory, as a const std::unique_ptr does: its samples may still be written.
 #pragma once
 #include <memory>
 #include <new>

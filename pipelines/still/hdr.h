@@ -6,7 +6,8 @@
 #include "include/ko_qv.h"
 #include "pipelines/still/hdr_target.h"
 
-// Tuning record 708, as it is stored
+// Tuning record 708, as cameras have it stored. It can't grow: `read_tuning` ignores records that are shorter
+// than this.
 struct HdrTuning {
     uint16_t hdr_level = 1;   // 0: the middle exposure is the result
     uint8_t dg_luma_thr = 145, dg_chroma_thr = 145;
