@@ -167,7 +167,7 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     // In a room with plain walls few blocks can tell, and they are enough if they agree, unless the host asks
     // for more than by default. Where only a person moves, some of what is behind stays at rest.
     constexpr float few = 1 / 32.0f;
-    if (resting > few * all) return none;
+    if (motion_min_area > MotionTuning().motion_min_area_high || resting > few * all) return none;
     const bool few_agree = moving > few && outweighs(all - moving);
     if (few_agree && std::max(std::abs(x.motion), std::abs(y.motion)) <= hand) return most;
 

@@ -93,7 +93,8 @@ void VhdrSettings::apply(const ko_vhdr_config* config) {
     };
     need(c.se_exposure_time != 0, "se_exposure_time == 0 , dividing by zero!");
     need(c.se_exposure_time > 0 && c.le_exposure_time > 0, "Exposure times are at least 1.");
-    need(c.gae_pyr_low == finest_level && c.gae_pyr_high >= finest_level && c.gae_pyr_high <= coarsest_level,
+    const uint8_t finest = c.gae_pyr_low, coarsest = c.gae_pyr_high;   // Their lowest bytes count.
+    need(finest == finest_level && coarsest >= finest_level && coarsest <= coarsest_level,
          "gae_pyr_low is 2, and gae_pyr_high 2 to 6.");
 
     const float se = c.se_exposure_time, le = c.le_exposure_time;
@@ -101,7 +102,7 @@ void VhdrSettings::apply(const ko_vhdr_config* config) {
     if (exposure_ratio < 1)
         LOG_WARNING(tag, "exp_ratio < 1 (le = %f, se = %f ), expecting ratio >= 1", le, se);
     motion = {.model = c.gae_model,
-              .pyr_high = c.gae_pyr_high,
+              .pyr_high = coarsest,
               .bright_thr_low = c.gae_bright_thr_low,
               .bright_thr_high = c.gae_bright_thr_high,
               .motion_min_area_low = c.gae_motion_min_area_low,

@@ -67,6 +67,14 @@ TEST(MotionVote, BlocksThatSlideAlongLinesDoNotAgree) {
     EXPECT_EQ(vote.motion.x, 0);
 }
 
+TEST(MotionVote, HostsMaySayHowManyBlocksAMotionNeeds) {
+    const std::vector<BlockVector> vectors(blocks.width * blocks.height, {20, 0});
+    for (const auto& [needed, is_clear] : {std::pair{0.1f, true}, {0.9f, false}, {2.0f, false}}) {
+        const MotionTuning tuning{.motion_min_area_low = needed, .motion_min_area_high = needed};
+        EXPECT_EQ(count(vectors, votes(0.2f, 0.8f), tuning, needed).is_clear, is_clear) << needed;
+    }
+}
+
 TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {
     const MotionMemory memory(blocks);
     // Left white, in the middle flat, right with detail

@@ -27,11 +27,15 @@ TEST(VhdrSettings, MergeLimitsFollowTheExposures) {
 }
 
 TEST(VhdrSettings, LevelsThatDoNotExistAreRefused) {
-    for (const int coarsest : {-1, 1, 7, 256 + 6}) {
-        ko_vhdr_config config = srgb_video(4);
+    ko_vhdr_config config = srgb_video(4);
+    for (const int coarsest : {-1, 1, 7, 256 + 7}) {
         config.gae_pyr_high = coarsest;
         EXPECT_THROW(VhdrSettings().apply(&config), Error) << coarsest;
     }
+    config.gae_pyr_high = 256 + 6;   // The lowest byte counts.
+    VhdrSettings settings;
+    settings.apply(&config);
+    EXPECT_EQ(settings.motion.pyr_high, 6);
 }
 
 TEST(VhdrSettings, DefaultTonesOfGrey) {
