@@ -47,7 +47,7 @@ void ko_qv_vhdr::compose(const ExposurePair& frames, const VideoPicture& picture
 static VhdrTarget target_for(int target, ko_qv_context& context, ZelSize size) {
     switch (target) {
         case KO_QV_TARGET_REFERENCE:
-        case KO_QV_TARGET_REFERENCE_V2: return vhdr_host();
+        case KO_QV_TARGET_REFERENCE_V2: return vhdr_cpu();
         case KO_QV_TARGET_GPU_V2: return vhdr_opencl(context, size);
     }
     ko_qv_log_plain("Target device not supported.\n");

@@ -32,7 +32,7 @@ class VhdrComposition : public VideoPyramids {
 // Starts a picture. What one picture leaves for the next, such as memory or programs, is the target's own.
 using VhdrTarget =
     std::function<std::unique_ptr<VhdrComposition>(const ExposurePair& frames, const VideoPicture& picture)>;
-VhdrTarget vhdr_host();
+VhdrTarget vhdr_cpu();
 VhdrTarget vhdr_opencl(struct ko_qv_context& context, ZelSize frame);
 // Without an accelerator, a kernel searches.
 class MotionAccelerator;

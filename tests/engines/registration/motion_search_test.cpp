@@ -51,7 +51,7 @@ Image<uint16_t> exposed(double dx, double dy, double disc_x, float share, uint32
 HalfPixels find(MotionSearch& search, const Image<uint16_t>& short_one, const Image<uint16_t>& long_one,
                 float ratio) {
     const Image<uint16_t> grey({size.width, size.height / 2}), picture(size);
-    const auto pair = vhdr_host()({{short_one, grey}, {long_one, grey}}, {picture, {}, {}});
+    const auto pair = vhdr_cpu()({{short_one, grey}, {long_one, grey}}, {picture, {}, {}});
     pair->build_pyramids(ratio);
     return search.find(*pair, {});
 }
@@ -91,7 +91,7 @@ TEST(MotionSearch, FollowsAShakyVideo) {
 TEST(MotionSearch, FramesWithoutInnerBlocksAreNotAligned) {
     MotionSearch search({64, 64});
     const Image<uint16_t> luma({64, 64}), chroma({64, 32}), picture({64, 64});
-    const auto pair = vhdr_host()({{luma, chroma}, {luma, chroma}}, {picture, {}, {}});
+    const auto pair = vhdr_cpu()({{luma, chroma}, {luma, chroma}}, {picture, {}, {}});
     const HalfPixels motion = search.find(*pair, {});
     EXPECT_EQ(motion.x, 0);
     EXPECT_EQ(motion.y, 0);

@@ -61,7 +61,7 @@ struct Vhdr : testing::Test {
     void merge(const Exposure& short_one, const Exposure& long_one, HalfPixels motion, const Check& check) {
         const ZelSize size = short_one[0]->size(), half{(size.width + 1) / 2, (size.height + 1) / 2};
         const Image<uint16_t> luma(size), u(half), v(half);
-        for (const VhdrTarget& target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+        for (const VhdrTarget& target : {vhdr_cpu(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
             const auto pair =
                 target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
             pair->merge(motion, merge_limits({}, 4));
@@ -306,7 +306,7 @@ TEST_F(Vhdr, AFailedStepCostsOnePair) {
     VideoPair pair = moved_pair(width, height, 3);
     int broken_step = -1;
     ko_qv_vhdr vhdr(
-        [&, whole = vhdr_host()](const ExposurePair& frames, const VideoPicture& picture) {
+        [&, whole = vhdr_cpu()](const ExposurePair& frames, const VideoPicture& picture) {
             return std::make_unique<Broken>(whole(frames, picture), broken_step);
         },
         {width, height});
@@ -410,7 +410,7 @@ TEST_F(Vhdr, AVideoDoesNotFlickerBetweenItsExposures) {
         });
     };
     const Image<uint16_t> luma(size), u({500, 150}), v({500, 150});
-    for (VhdrTarget target : {vhdr_host(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
+    for (const VhdrTarget& target : {vhdr_cpu(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
         // Something moves before a grey wall, or before a white one. The pictures show where it was in the
         // long exposure, or in the short one.
         const std::string walls = "gwgwwggggggggg", shown = "l?l?ssssssssll";

@@ -34,13 +34,13 @@ void warp_row(Plane<const uint16_t> from, VideoShift shift, Plane<uint16_t> to, 
     for_row(to.width, row, [&](int first, int y) { warp(samples(from), shift, changeable(to), first, y); });
 }
 
-class VhdrHost : public VhdrComposition {
+class VhdrCpu : public VhdrComposition {
   public:
-    VhdrHost(const ExposurePair& frames, const VideoPicture& picture, int& pairs_left)
+    VhdrCpu(const ExposurePair& frames, const VideoPicture& picture, std::shared_ptr<int> pairs_left)
         : frames_(frames),
           picture_(picture),
           blocks_{picture.luma.width / 2, picture.luma.height / 2},
-          pairs_left_(pairs_left) {}
+          pairs_left_(std::move(pairs_left)) {}
 
     void build_pyramids(float exposure_ratio) override {
         parallel_for(2, [&](int i) {
@@ -69,9 +69,10 @@ class VhdrHost : public VhdrComposition {
                             changeable(found_), first / ghost_blocks, row);
             });
         });
-        pairs_left_ = pairs_left(white_moved(samples(found_), 0, 1), pairs_left_);
+        int& pairs = *pairs_left_;
+        pairs = pairs_left(white_moved(samples(found_), 0, 1), pairs);
         for_samples({blocks_.width, ghosts_->height}, [&](int first, int row) {
-            grow(samples(found_), pairs_left_, changeable(ghosts_), first / ghost_blocks, row);
+            grow(samples(found_), pairs, changeable(ghosts_), first / ghost_blocks, row);
         });
         pair_.limits = limits;
         pair_.shift = of_luma;
@@ -93,8 +94,8 @@ class VhdrHost : public VhdrComposition {
   private:
     const ExposurePair frames_;
     const VideoPicture picture_;
-    const ZelSize blocks_;   // of 2x2 pixels
-    int& pairs_left_;        // for which the short exposure counts alone
+    const ZelSize blocks_;                    // of 2x2 pixels
+    const std::shared_ptr<int> pairs_left_;   // from pair to pair
     const Levels short_levels_ = levels_of(picture_.luma.size()),
                  long_levels_ = levels_of(picture_.luma.size());
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
@@ -108,8 +109,8 @@ class VhdrHost : public VhdrComposition {
 };
 }
 
-VhdrTarget vhdr_host() {
-    return [pairs_left = 1](const ExposurePair& frames, const VideoPicture& picture) mutable {
-        return std::make_unique<VhdrHost>(frames, picture, pairs_left);
+VhdrTarget vhdr_cpu() {
+    return [pairs_left = std::make_shared<int>(1)](const ExposurePair& frames, const VideoPicture& picture) {
+        return std::make_unique<VhdrCpu>(frames, picture, pairs_left);
     };
 }
