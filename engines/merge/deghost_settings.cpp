@@ -22,7 +22,15 @@ constexpr Band chroma_bands[2][bands] = {
     {{{0, 5}, 16}, {{2, 8}, 20}, {{5, 10}, 30}, {{5, 12}, 30}, {{5, 12}, 30}}};
 constexpr int range_low_of_brighter[bands] = {0, 0, 3, 5, 10};
 constexpr int default_band = 2;
-constexpr int first_white = 250;   // from this level on, samples may be cut off
+}
+
+// From which level on samples may be cut off. Some cameras' white is darker: then many pixels have just that
+// level, and hardly any are brighter.
+static int find_first_white(const Distribution& green) {
+    const int64_t all = green[255];
+    const int most = std::lower_bound(green.begin(), green.end(), all - all / 1000) - green.begin();
+    const bool is_dark_white = most >= 240 && most < cut_off && green[most] - green[most - 1] > all / 100;
+    return is_dark_white ? most - (255 - cut_off) : cut_off;
 }
 
 DeghostSettings::DeghostSettings(bool darker, int luma_threshold, int chroma_threshold) {
@@ -97,25 +105,25 @@ static std::optional<Colour> median_colour(const RgbHistograms& histograms, int6
 
 // Marks the pixels of some blocks that differ from their match in any channel.
 static void find_moved(const uint8_t (&reference)[3][4][samples_at_once],
-                       const uint8_t (&frame)[3][4][samples_at_once], const DeghostTables& first_match,
+                       const uint8_t (&frame)[3][4][samples_at_once], const DeghostParams& first_match,
                        uint8_t (&moved)[4][samples_at_once]) {
     constexpr int most = 32;   // levels; where somebody moved, the first match is up to 15 off
     // White samples are clipped: the frame may be brighter than their match, but hardly darker.
     constexpr int most_below_white = 16;
     uint8_t matched[4][samples_at_once];
     for (int c = 0; c < 3; ++c) {
-        look_up(first_match.match[c], reference[c][0], matched[0], 4 * samples_at_once);
+        look_up(first_match.tables.match[c], reference[c][0], matched[0], 4 * samples_at_once);
         for (int pixel = 0; pixel < 4; ++pixel)
             for (int i = 0; i < samples_at_once; ++i) {
                 const int16_t more = frame[c][pixel][i] - matched[pixel][i];
-                const bool is_white = reference[c][pixel][i] >= first_white;
+                const bool is_white = reference[c][pixel][i] >= first_match.first_white;
                 moved[pixel][i] |=
                     (more < -(is_white ? most_below_white : most)) | ((more > most) & !is_white);
             }
     }
 }
 
-std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostTables& first_match) {
+std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostParams& first_match) {
     const ZelSize size = size_in_blocks(reference);
     const auto count = [&](int first, int row, auto& counts) {
         uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once], moved[4][samples_at_once] = {};
@@ -128,7 +136,7 @@ std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const Deg
             for (int i = 0; i < blocks; ++i) {
                 if (moved[pixel][i]) continue;
                 const auto level = [&](int c) { return shown[c][pixel][i]; };
-                const bool is_white = std::min({level(0), level(1), level(2)}) >= first_white;
+                const bool is_white = std::min({level(0), level(1), level(2)}) >= first_match.first_white;
                 for (int c = 0; c < 3; ++c) {
                     ++of_reference[c][level(c)];
                     ++of_frame[c][seen[c][pixel][i]];
@@ -161,7 +169,7 @@ std::array<uint8_t, 256> DeghostSettings::Thresholds::weights() const {
 
 // Where hardly any pixel has a level, as between a dark ground and a bright sky, many levels of the frame
 // match it. Of these, the one counts that keeps the proportion of the others.
-static void bridge_gaps(const Distribution& reference, const Distribution& frame,
+static void bridge_gaps(const Distribution& reference, const Distribution& frame, int first_white,
                         std::array<uint8_t, 256>& match) {
     constexpr int64_t few = (1 << 28) / 200;
     constexpr int wide = 8;   // levels
@@ -203,25 +211,27 @@ GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,
                              const RgbDistributions& frame, const std::optional<Colour>& white,
                              const Motion& undone)
-    : settings(s), motion(undone) {
-    tables.white_start = white ? 234 : 255;
+    : settings(s), motion(undone), first_white(find_first_white(reference[1])) {
+    tables.white_start = white ? first_white - 16 : 255;
+    tables.lamp = white ? cut_off : 0;   // Where little is white, it is lamps.
     tables.use_exclusion_mask = settings.use_exclusion_mask;
     tables.luma_ramp = settings.luma.weights();
     tables.chroma_ramp = settings.chroma.weights();
     for (int channel = 0; channel < 3; ++channel) {
         ByteTable& match = tables.match[channel];
         match = ko_qv_histogram_match(reference[channel], frame[channel]);
-        bridge_gaps(reference[channel], frame[channel], match);
+        bridge_gaps(reference[channel], frame[channel], first_white, match);
         tables.ranges[channel] = ghost_range(match, std::max(match[settings.range_low], settings.range_low),
                                              std::min(match[settings.range_high], settings.range_high));
         tables.white[channel] = white ? (*white)[channel] : 0;
     }
     if (!settings.top_ramp_length) return;
-    const int length = settings.top_ramp_length, start = 255 - length;
+    const int length = settings.top_ramp_length, start = first_white;
     const int top = std::max({tables.match[0][start], tables.match[1][start], tables.match[2][start]});
     for (ByteTable& levels : tables.match) {
         const float step = (top - levels[start]) / static_cast<float>(length);
-        for (int k = 0; k < length; ++k) levels[255 - k] = static_cast<uint8_t>(top - step * k);
+        for (int level = start + 1; level < 256; ++level)
+            levels[level] = static_cast<uint8_t>(top - step * std::max(start + length - level, 0));
     }
 }
 
@@ -234,5 +244,6 @@ DeghostParams by_tables_alone(DeghostParams params) {
             match = rounded<4>(match * (16 - share) + tables.white[channel] * share);
         }
     tables.white_start = 255;
+    tables.lamp = cut_off;   // as if white were known
     return params;
 }

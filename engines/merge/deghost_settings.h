@@ -33,6 +33,8 @@ RgbDistributions ko_qv_calc_deghost_rgb_cdf(Nv12<const uint8_t> picture);
 
 using Colour = std::array<uint8_t, 3>;
 
+struct DeghostParams;
+
 // What the reference and a darker frame show where nothing moved. Somebody who covers a cloud in one of them
 // would make all levels match too dark. So levels are matched twice: by all pixels, which shows where that
 // is, and then by the others alone.
@@ -42,10 +44,12 @@ struct SceneAtRest {
 };
 // None where hardly anything rests.
 std::optional<SceneAtRest> scene_at_rest(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame,
-                                         const DeghostTables& first_match);
+                                         const DeghostParams& first_match);
 
 // `low` and `high` are levels of the frame; `match` leads to these from levels of the reference.
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high);
+
+constexpr int cut_off = 250;   // From this level on, most cameras' samples may be.
 
 struct DeghostParams {
     DeghostParams() = default;   // to be filled from tables
@@ -56,6 +60,7 @@ struct DeghostParams {
 
     DeghostSettings settings;
     Motion motion;
+    int first_white;   // from this level of the reference on, samples may be cut off
     DeghostTables tables;
 };
 // For targets that match each channel by its table alone: puts the transition to white into the tables.

@@ -76,7 +76,7 @@ TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
     Nv12Image grey(size);
     grey.luma = picture_of<uint8_t>(size, [](int, int) { return 100; });
     grey.chroma = picture_of<uint8_t>({8, 4}, [](int, int) { return 128; });
-    const std::optional<SceneAtRest> scene = scene_at_rest(grey, grey, params(true).tables);
+    const std::optional<SceneAtRest> scene = scene_at_rest(grey, grey, params(true));
     ASSERT_TRUE(scene);
     EXPECT_FALSE(scene->white);
 }
@@ -85,7 +85,7 @@ TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    Arithmetic arithmetic, int (&weights)[3]) {
     float difference[3], darker = 0, brighter = 0;   // than the reference tells
-    bool above[3], below[3], has_white = false;
+    bool above[3], below[3], has_white = false, is_lamp = false;
     for (int c = 0; c < 3; ++c) {
         float seen = 0, matched = 0;
         for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += reference[c][i];
@@ -98,10 +98,12 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         const float margin = std::floor(std::max(p.tables.match[c][24] - matched, 0.0f) / 4);
         difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
         has_white = has_white || !below[c];
+        is_lamp = is_lamp || (!below[c] && seen >= p.tables.lamp);
         darker = std::max(darker, difference[c]), brighter = std::max(brighter, -difference[c]);
     }
     const bool apart = p.settings.use_exclusion_mask && has_white;
-    const float beside_white = std::max(darker > brighter ? darker - 52 : brighter - 64, 0.0f);
+    const float beside_white =
+        std::max(darker > brighter ? darker - (is_lamp ? 120 : 52) : brighter - 64, 0.0f);
     if (apart) std::fill_n(difference, 3, beside_white);
     const float r = difference[0], g = difference[1], b = difference[2];
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };
@@ -126,7 +128,8 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
         for (int round = 0; round < 400; ++round) {
             const Arithmetic arithmetic = both[round % 2];
             const Colour white{200, 210, 220};
-            DeghostParams p = params(darker, darker ? std::optional(white) : std::nullopt);
+            const bool knows_white = darker && round % 4 < 2;
+            DeghostParams p = params(darker, knows_white ? std::optional(white) : std::nullopt);
             p.tables.ranges[1].low = random() % 256;
             uint8_t frame[3][4][samples_at_once], reference[3][4][samples_at_once];
             const int base = random() % 256, spread = random() % 160 + 1;
@@ -148,7 +151,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
                 for (int pixel = 0; pixel < 4; ++pixel) {
                     const auto level = [&](int c) { return reference[c][pixel][i]; };
                     const int least = std::min({level(0), level(1), level(2)});
-                    const double share = darker ? std::clamp((least - 234) / 16.0, 0.0, 1.0) : 0;
+                    const double share = knows_white ? std::clamp((least - 234) / 16.0, 0.0, 1.0) : 0;
                     for (int c = 0; c < 3; ++c) {
                         f[c][pixel] = frame[c][pixel][i], r[c][pixel] = matched[c][pixel][i];
                         const int code = p.tables.match[c][level(c)];

@@ -126,6 +126,63 @@ TEST_P(EveryHdr, ASunsetKeepsItsColours) {
                 << x << ", " << y;
 }
 
+// Cameras show a lamp white that is too bright for them, whatever its colour. Nothing moved.
+TEST_P(EveryHdr, ALampThatTurnsWhiteKeepsItsColour) {
+    const struct {
+        Rgb dark, middle;        // codes
+        int lacks;               // the colour difference that is far below 128: 0 for blue, 1 for red
+        bool has_a_white_wall;   // which tells how white looks in the dark exposure
+    } lamps[] = {{{0.13f, 1, 1}, {0.92f, 1, 1}, 1, true}, {{0.87f, 0.87f, 0.16f}, {1, 1, 0.98f}, 0, false}};
+    const Surfaces surfaces(5);
+    for (const auto& [dark, middle, lacks, has_a_white_wall] : lamps) {
+        // The image unit's program takes it that white is known.
+        if (!has_a_white_wall && GetParam() == KO_QV_TARGET_IPU) continue;
+        Burst burst(width, height, 3);
+        for (int i = 0; i < 3; ++i)
+            render(
+                [&](double x, double y) {
+                    if (std::abs(x - 320) < 30 && std::abs(y - 100) < 20)
+                        return i == 0 ? dark : i == 1 ? middle : Rgb{1, 1, 1};
+                    const bool is_wall = has_a_white_wall && y < 60;
+                    return srgb(is_wall ? Rgb{1.1f, 1.1f, 1.1f} : surfaces(x, y) * 0.5f, 2 * (i - 1));
+                },
+                {}, burst.frames[i]);
+        scale_postviews(burst);
+        ASSERT_EQ(compose(burst), 0);
+        for (int y = 90; y < 110; y += 2)
+            for (int x = 300; x < 340; x += 2)
+                ASSERT_LT(luma_at(*burst.out, x + lacks, height + y / 2), 80)
+                    << x << ", " << y << ", red " << dark.r;
+    }
+}
+
+// Some cameras' white is darker than 255. Where the dark exposure shows nothing, a white sky is as dark as
+// beside it.
+TEST_P(EveryHdr, ACamerasOwnWhiteIsMatched) {
+    const Surfaces surfaces(5);
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i) {
+        const auto light = [&](double x, double y) -> Rgb {
+            if (y > height / 2) return surfaces(x, y) * 0.5f;
+            const auto sun = static_cast<float>(std::max(1 - std::hypot(x - 480, y - 120) / 60, 0.0));
+            return mix({1.5f, 1.5f, 1.5f}, {5, 5, 5}, sun);
+        };
+        render(
+            [&](double x, double y) {
+                const Rgb code = srgb(light(x, y), 2 * (i - 1));
+                constexpr float white = 248 / 255.0f;
+                return Rgb{std::min(code.r, white), std::min(code.g, white), std::min(code.b, white)};
+            },
+            {camera_motion(width, height, i == 0 ? 12 : 0, 0)}, burst.frames[i]);
+    }
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    for (int y = 20; y < height / 2 - 20; ++y)
+        for (const int side : {0, width - 8})
+            ASSERT_NEAR(luma_at(*burst.out, side + 4, y), luma_at(*burst.out, side ? side - 20 : 28, y), 16)
+                << side << ", " << y;
+}
+
 // The wall and somebody's red are equally white in one channel, which hides nobody.
 TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
     const Surfaces surfaces(5);
