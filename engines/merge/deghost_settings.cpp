@@ -1,11 +1,13 @@
 #include "engines/merge/deghost_settings.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <vector>
 
 #include "core/blocks.h"
 #include "core/numbers.h"
+#include "engines/merge/ghost_map.clh"
 
 namespace {
 constexpr int bands = 5;   // of 50 tuning steps; beyond them, the dilation gain is 0
@@ -235,15 +237,38 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     }
 }
 
-DeghostParams by_tables_alone(DeghostParams params) {
+DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame) {
     DeghostTables& tables = params.tables;
-    for (int channel = 0; channel < 3; ++channel)
+    tables.lamp = cut_off;   // as if white were known
+    if (tables.white_start == 255) return params;
+    const ZelSize size = size_in_blocks(reference);
+    const int step = 1 + size.height / 256;   // Some rows are enough.
+    const auto count = [&](int first, int row, auto& counts) {
+        if (row % step) return;
+        uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once];
+        uint8_t moved[4][samples_at_once] = {}, share[4][samples_at_once];
+        load_rgb(const_nv12(reference), whole_numbers, first, row, shown);
+        load_rgb(const_nv12(frame), whole_numbers, first, row, seen);
+        find_moved(shown, seen, params, moved);
+        find_white(shown, tables.white_start, share);
+        auto& [pixels, whiteness] = counts;
+        const int blocks = min(samples_at_once, size.width - first);
+        for (int c = 0; c < 3; ++c)
+            for (int pixel = 0; pixel < 4; ++pixel)
+                for (int i = 0; i < blocks; ++i) {
+                    const int weight = moved[pixel][i] ? 16 : 1, level = shown[c][pixel][i];
+                    pixels[c][level] += weight;
+                    whiteness[c][level] += weight * share[pixel][i];
+                }
+    };
+    const auto [pixels, whiteness] = count_blocks<2>(reference, count);
+    for (int c = 0; c < 3; ++c)
         for (int level = tables.white_start; level < 256; ++level) {
-            uint8_t& match = tables.match[channel][level];
-            const int share = std::min(level - tables.white_start, 16);
-            match = rounded<4>(match * (16 - share) + tables.white[channel] * share);
+            if (!pixels[c][level]) continue;
+            uint8_t& match = tables.match[c][level];
+            const double share = whiteness[c][level] / (16.0 * pixels[c][level]);
+            match += std::lround((tables.white[c] - match) * share);
         }
     tables.white_start = 255;
-    tables.lamp = cut_off;   // as if white were known
     return params;
 }

@@ -63,5 +63,7 @@ struct DeghostParams {
     int first_white;   // from this level of the reference on, samples may be cut off
     DeghostTables tables;
 };
-// For targets that match each channel by its table alone: puts the transition to white into the tables.
-DeghostParams by_tables_alone(DeghostParams params);
+// For targets that match each channel by its table alone: puts the transition to white into the tables. Each
+// level becomes as white as the pixels that have it are on average. Those that moved count most, as they are
+// replaced: water that is white in blue alone would turn cyan if a white sky told how.
+DeghostParams by_tables_alone(DeghostParams params, Nv12<const uint8_t> reference, Nv12<const uint8_t> frame);

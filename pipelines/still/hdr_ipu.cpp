@@ -133,7 +133,8 @@ void HdrIpu::finish_warping() {
 
 void HdrIpu::deghost(const std::array<DeghostParams, 2>& known) {
     finish_warping();
-    const std::array params{by_tables_alone(known[0]), by_tables_alone(known[1])};
+    const std::array params{by_tables_alone(known[0], frames_[1], at(unit_.exposures[0])),
+                            by_tables_alone(known[1], frames_[1], at(unit_.exposures[1]))};
     parallel_for(2, [&](int i) {   // the program doesn't know how the frames moved
         replace_unseen(frames_[1], params[i], Arithmetic::whole_numbers, at(unit_.exposures[i]));
     });

@@ -81,6 +81,28 @@ TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
     EXPECT_FALSE(scene->white);
 }
 
+TEST(Deghost, TablesAloneGiveWhatMovedItsColour) {
+    // A white sky above water that is white in blue alone
+    constexpr ZelSize size{64, 64};
+    constexpr Colour sky{255, 255, 255}, water{231, 250, 255}, white{150, 180, 220};
+    const auto picture = [&](int sky_luma, int water_luma) {
+        Nv12Image made(size);
+        made.luma = picture_of<uint8_t>(size, [&](int, int y) { return y < 32 ? sky_luma : water_luma; });
+        made.chroma = picture_of<uint8_t>({64, 32}, [](int x, int y) {
+            return y < 16 ? 128 : x % 2 ? 118 : 134;
+        });
+        return made;
+    };
+    const Nv12Image reference = picture(255, 245);
+    const DeghostParams known = params(true, white);
+    const DeghostParams water_moved = by_tables_alone(known, reference, picture(255, 0)),
+                        sky_moved = by_tables_alone(known, reference, picture(0, 245));
+    for (int c = 0; c < 3; ++c) {
+        EXPECT_NEAR(water_moved.tables.match[c][water[c]], known.tables.match[c][water[c]], 8) << c;
+        EXPECT_NEAR(sky_moved.tables.match[c][sky[c]], white[c], 8) << c;
+    }
+}
+
 // One 2x2 block by the definition, whose reference was matched
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    Arithmetic arithmetic, int (&weights)[3]) {

@@ -52,7 +52,8 @@ struct SameAsUnit : HdrReference {
         return motions;
     }
     void deghost(const std::array<DeghostParams, 2>& known) override {
-        std::array params{by_tables_alone(known[0]), by_tables_alone(known[1])};
+        std::array params{by_tables_alone(known[0], frames_[1], aligned_[0]),
+                          by_tables_alone(known[1], frames_[1], aligned_[1])};
         for (int i = 0; i < 2; ++i) {
             replace_unseen(frames_[1], params[i], Arithmetic::whole_numbers, aligned_[i]);
             params[i].motion = no_motion;
