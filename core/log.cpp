@@ -14,7 +14,9 @@ struct Logger {
     std::unique_ptr<FILE, int (*)(FILE*)> file;   // null where the host receives the lines
 };
 std::unique_ptr<Logger> logger;
-thread_local time_t dump_time;   // of the picture that this thread composes
+// Of the picture that this thread composes: the second it began in, times 1000, and its number in that
+// second, from 0 on
+thread_local int64_t dump_time;
 
 std::string formatted(const char* format, va_list arguments) {
     va_list again;
@@ -131,10 +133,15 @@ void ko_qv_log_deinit() { logger.reset(); }
 
 LogLevel ko_qv_log_get_level() { return logger ? logger->config.level : LogLevel::fatal; }
 const char* ko_qv_log_get_dump_dir() { return logger ? logger->config.dump_folder.c_str() : nullptr; }
-std::string ko_qv_log_get_timestamp() { return local_time("%Y%m%d_%H%M%S", dump_time).data(); }
+std::string ko_qv_log_get_timestamp() {
+    if (!dump_time) ko_qv_log_update_timestamp();
+    const int64_t number = dump_time % 1000;
+    return local_time("%Y%m%d_%H%M%S", dump_time / 1000).data() +
+           (number ? "_" + std::to_string(number + 1) : "");
+}
 void ko_qv_log_update_timestamp() {
     static std::atomic<int64_t> latest;
-    dump_time = unused_time(latest, time(nullptr));
+    dump_time = unused_time(latest, int64_t{1000} * time(nullptr));
 }
 
 int64_t unused_time(std::atomic<int64_t>& latest, int64_t now) {

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/dump.h"
 #include "core/numbers.h"
 #include "platform/parallel.h"
 
@@ -25,5 +26,7 @@ std::array<Image<uint16_t>, 3> ko_qv_weights_compute(Plane<const uint8_t> dark, 
             result[2]->row(y)[x] = 8191 - of_middle;
         }
     });
+    for (int i = 0; i < 3; ++i)
+        ko_qv_log_pgm_frame(("luma_weight_" + std::to_string(i)).c_str(), result[i], 5);
     return result;
 }

@@ -24,15 +24,16 @@ static void post_filter(int luma_epsilon, int chroma_epsilon, Nv12<uint8_t> pict
 
 void ko_qv_ull_v1_sce_stage(int sce_mode, const UllTuning& tuning, const UllV1Settings& settings,
                             Nv12<uint8_t> picture) {
-    if (sce_mode < 1 || sce_mode > 3) return;
-    const char* const name = sce_mode == 1 ? "PF" : "SCE";
+    if (sce_mode < 1 || sce_mode > 4) return;
+    constexpr const char* names[] = {"PF", "SCE", "SCE_IPU", "DHZ"};
+    const char* const name = names[sce_mode - 1];
     const StepTimer step(name);
     if (sce_mode == 1) {
         post_filter(smoothing_epsilon(settings.mfnr.noise_sigma, tuning.luma_nr_strength),
                     settings.sce.chroma_epsilon, picture);
     } else if (sce_mode == 2) {
         ko_qv_sce(settings.sce, picture);
-    } else {
+    } else if (sce_mode == 3) {
         const Nv12Image before(picture.luma.size());
         copy(picture, before);
         ko_qv_sce_ipu_ref(settings.sce, before, picture);

@@ -1,8 +1,6 @@
 #include "pipelines/still/dump.h"
 
-#include <cstdio>
 #include <cstring>
-#include <memory>
 #include <string>
 
 #include "core/convert.h"
@@ -10,8 +8,7 @@
 #include "core/log.h"
 #include "engines/registration/bracket.h"
 
-// Null, after a message, where it can't be written; and without a logger.
-static std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
+std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name) {
     const char* const folder = ko_qv_log_get_dump_dir();
     if (!folder) return {nullptr, fclose};
     const std::string path = std::string(folder) + "/" + name + "_" + ko_qv_log_get_timestamp() + ".log";
@@ -78,16 +75,17 @@ void log_packed_pyramids(int exposure, ZelSize picture, Plane<const uint8_t> out
     }
 }
 
+void print_motion(FILE* file, size_t number, const Motion& motion) {
+    const double* const c = motion.c;
+    fprintf(file,
+            "motion_params[%zu] = {\n"
+            "  %02.8f, %02.8f, %02.8f,\n  %02.8f, %02.8f, %02.8f,\n  %02.8f, %02.8f, %02.8f \n};\n",
+            number, c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], c[8]);
+}
+
 void ko_qv_log_warp_params(std::span<const Motion> motions) {
     const auto file = dump_file("warp_params");
-    if (!file) return;
-    for (size_t i = 0; i < motions.size(); ++i) {
-        const double* const c = motions[i].c;
-        fprintf(file.get(),
-                "motion_params[%zu] = {\n"
-                "  %02.8f, %02.8f, %02.8f,\n  %02.8f, %02.8f, %02.8f,\n  %02.8f, %02.8f, %02.8f \n};\n",
-                i, c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], c[8]);
-    }
+    for (size_t i = 0; file && i < motions.size(); ++i) print_motion(file.get(), i, motions[i]);
 }
 
 // In lines of 16, which begin with `indent`

@@ -1,5 +1,7 @@
 // What the pipelines of still pictures tell those who look for faults: in the log, and in the dump folder.
 #pragma once
+#include <cstdio>
+#include <memory>
 #include <span>
 
 #include "core/configuration.h"
@@ -29,11 +31,17 @@ enum HdrDump : uint32_t {
     dump_chroma = 0x1000,   // on OpenCL devices
     dump_gamma = 0x2000
 };
-// And in low light, where the results of all steps are written with any of them
+// And in low light. The results of its steps, from `aligned` to `enhanced`, have bits of their own on OpenCL
+// devices; other targets write all of them with any bit.
 enum class UllDump : uint32_t {
     input = 0x1,
     input_postview = 0x2,
     motion = 0x4,
+    aligned = 0x8,
+    blended = 0x10,
+    luma_denoised = 0x20,
+    chroma_denoised = 0x40,
+    enhanced = 0x80,
     output = 0x100,
     output_postview = 0x200,
     with_configuration = 0x4000   // version 1: the frames and the picture, with the host's values
@@ -53,7 +61,9 @@ void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> hist
 void log_packed_pyramids(int exposure, ZelSize picture, Plane<const uint8_t> outer,
                          Plane<const uint8_t> middle);
 
-// Texts: <name>_<time>.log
+// Texts: <name>_<time>.log. Null, after a message, where it can't be written; and without a logger.
+std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name);
+void print_motion(FILE* file, size_t number, const Motion& motion);
 void ko_qv_log_gamma(std::span<const uint16_t> table);
 void ko_qv_log_warp_params(std::span<const Motion> motions);
 void ko_qv_log_histogram(std::span<const Histogram> histograms);   // with their distributions

@@ -1,5 +1,4 @@
 #include "core/convert.h"
-#include "core/dump.h"
 #include "core/timer.h"
 #include "engines/enhance/sce.h"
 #include "engines/registration/register.h"
@@ -26,7 +25,6 @@ class UllV1Cpu : public UllV1Composition {
     void enhance(const ko_qv_sce_settings& settings) override {
         const StepTimer step("SCE");
         ko_qv_sce(settings, picture_);
-        ko_qv_log_ko_frame("SCE", {picture_});
     }
     Frame picture() override { return picture_; }
 

@@ -21,7 +21,8 @@ static int enhanced_share(float gain) {
 }
 
 // Enhances a clean picture. The lower the gain, the more the first frame shows instead.
-static void enhance(const UllTuning& tuning, float gain, const Frame& first, Nv12<uint8_t> picture) {
+static void enhance(const UllTuning& tuning, float gain, const Frame& first, bool is_dumped,
+                    Nv12<uint8_t> picture) {
     const int share = enhanced_share(gain);
     Image<uint8_t> clean_chroma;
     if (share < 255) copy(picture.chroma, clean_chroma = Image<uint8_t>(picture.chroma.size()));
@@ -37,7 +38,7 @@ static void enhance(const UllTuning& tuning, float gain, const Frame& first, Nv1
         log_sce_settings(settings);
         ko_qv_sce(settings, picture);
     }
-    ko_qv_log_ko_frame("SCE_OUT", {picture});
+    if (is_dumped) ko_qv_log_ko_frame("SCE_OUT", {picture});
     if (share == 255) return;
     LOG_INFO(tag, "Blending strength is %f", share / 255.0);
     mix(first.luma, share, picture.luma);
@@ -51,39 +52,39 @@ void UllV2::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
     const float gain = total_gain(config);
     const SensorNoise noise = tuning.noise(std::trunc(std::min(gain * 256, 65535.0f)) / 256);
     std::unique_ptr<UllV2Composition> composition = target_(frames, picture);
-    const bool dumps = ko_qv_log_get_dump_mask();
-    const auto dump = [&](const char* name) {
-        if (dumps) ko_qv_log_ko_frame(name, {composition->picture()});
+    const auto dump = [&](UllDump step, const char* name) {
+        if (composition->dumps(step)) ko_qv_log_ko_frame(name, {composition->picture()});
     };
     {
         const StepTimer step("ImageRegistration", 1);
         log_motions(tag, composition->align());
     }
-    if (dumps) ko_qv_log_ko_frame("INPUT_WARPED", composition->burst());
+    if (composition->dumps(UllDump::aligned)) ko_qv_log_ko_frame("INPUT_WARPED", composition->burst());
     {
         const StepTimer step("WFB", 2);
         const BlendSettings settings(tuning.deghost_strength, noise);
         log_wfb_settings(settings);
         composition->blend(settings);
     }
-    dump("WFB_OUT");
+    dump(UllDump::blended, "WFB_OUT");
     {
         const StepTimer step("SFNR-Y", 3);
         const DenoiseLumaSettings settings(tuning.luma_nr_strength);
         log_sfnr_luma_settings(settings);
         composition->denoise_luma(settings);
     }
-    dump("SFNR_Y_OUT");
+    dump(UllDump::luma_denoised, "SFNR_Y_OUT");
     {
         const StepTimer step("SFNR-UV", 4);
         const DenoiseChromaSettings settings(tuning.chroma_nr_strength, tuning.enhancement_strength, noise);
         log_sfnr_chroma_settings(settings);
         composition->denoise_chroma(settings);
     }
-    dump("SFNR_UV_OUT");
+    dump(UllDump::chroma_denoised, "SFNR_UV_OUT");
+    const bool enhanced_is_dumped = composition->dumps(UllDump::enhanced);
     composition->finish();
     composition.reset();   // Devices let go of the host's picture before it is enhanced.
-    enhance(tuning, gain, frames[0], picture);
+    enhance(tuning, gain, frames[0], enhanced_is_dumped, picture);
 }
 
 UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container) {

@@ -10,6 +10,7 @@
 #include "engines/enhance/denoise_luma.h"
 #include "engines/merge/blend.h"
 #include "engines/registration/align.h"
+#include "pipelines/still/dump.h"
 #include "pipelines/still/ull.h"
 
 UllTuning ull_v2_tuning_from(const ko_qv_binary_data* container);
@@ -28,6 +29,7 @@ class UllV2Composition {
     // What the steps have made so far, for dumps alone
     virtual std::vector<Frame> burst() = 0;
     virtual Frame picture() = 0;
+    virtual bool dumps(UllDump step) const { return is_on(step); }
 };
 using UllV2Target =
     std::function<std::unique_ptr<UllV2Composition>(std::span<const Frame> frames, Nv12<uint8_t> picture)>;

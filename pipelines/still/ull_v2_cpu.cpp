@@ -27,6 +27,7 @@ class UllV2Cpu : public UllV2Composition {
 
     std::vector<Frame> burst() override { return {burst_.begin(), burst_.end()}; }
     Frame picture() override { return latest_; }
+    bool dumps(UllDump) const override { return ko_qv_log_get_dump_mask(); }
 
   private:
     std::vector<AlignedFrame> burst_;

@@ -7,6 +7,7 @@
 #include "core/configuration.h"
 #include "core/image.h"
 #include "core/log.h"
+#include "platform/system.h"
 #include "scenes/system_folder.h"
 
 namespace {
@@ -60,11 +61,20 @@ TEST_F(Dump, PicturesAreWrittenPlaneByPlane) {
 }
 
 TEST_F(Dump, PicturesOfOneSecondHaveNamesOfTheirOwn) {
-    for (int i = 0; i < 3; ++i) {
+    const auto now = [] { return std::string(local_time("%Y%m%d_%H%M%S").data()); };
+    const std::string before = now();
+    std::vector<std::string> times(1);
+    std::thread([&] { times[0] = ko_qv_log_get_timestamp(); }).join();   // composes nothing
+    for (int i = 0; i < 30; ++i) {
         ko_qv_log_update_timestamp();
         ko_qv_log_ko_frame("in", {counting(Layout::grey, {3, 2})});
+        times.push_back(ko_qv_log_get_timestamp());
     }
-    EXPECT_EQ(files(), 3u);
+    EXPECT_EQ(files(), 30u);
+    for (const std::string& time : times) {
+        EXPECT_GE(time, before);
+        EXPECT_LE(time.substr(0, before.size()), now());
+    }
 }
 
 TEST_F(Dump, PicturesOfSeveralThreadsHaveNamesOfTheirOwn) {

@@ -4,6 +4,7 @@
 #include <xmmintrin.h>
 
 inline constexpr uint32_t zelMxcsrRounding = 0x6000, zelMxcsrTowardZero = 0x6000;
+inline constexpr uint32_t zelMxcsrFlushToZero = 0x8000;   // results that are too small for a normal number
 
 inline uint32_t zelGetMxcsr() { return _mm_getcsr(); }
 

@@ -38,11 +38,12 @@ ko_qv_err ull_on_device(ko_qv_context* context, const Burst& burst) {
 
 // Everything in the folder, by name and size, and all texts. The time in names is left out.
 std::string contents(const SystemFolder& folder) {
+    const std::string time = ko_qv_log_get_timestamp();
     std::string text;
     for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
         std::string name = entry.path().filename();
         if (entry.path().extension() == ".log") text += folder.read(name.c_str());
-        if (const size_t time = name.find("20"); time != name.npos) name.erase(time, 15);
+        if (const size_t at = name.find(time); at != name.npos) name.erase(at, time.size());
         text += "\n" + name + " " + std::to_string(entry.file_size()) + "\n";
     }
     return text;
@@ -75,6 +76,13 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
           "_pyramid_04_320x360_P400.yuv 115200\n"}},
         {"dump=2000\n", hdr_with_long_gamma, {"gamma_.log 16875\n"}},
         {"dump=2000\n", hdr_without_gamma, {"HDR done!"}, {"gamma_"}},
+        {"dump=20\n", ull_on_device, {"_SFNR_Y_OUT_320x240_P420.yuv 115200\n"}, {"INPUT", "WFB_OUT", "_UV_"}},
+        {"dump=c8\n",
+         ull_on_device,
+         {"_INPUT_WARPED_", "_SFNR_UV_OUT_", "_SCE_OUT_"},
+         {"WFB_OUT", "SFNR_Y_OUT", "motion"}},
+        {"dump=10\n", ull_on_device, {"_WFB_OUT_"}, {"INPUT", "_UV_", "SCE_OUT"}},
+        {"dump=1\n", ull, {"_INPUT_320x240_P420_03.yuv", "_WFB_OUT_", "_SCE_OUT_"}, {"_PV_"}},
         {"timestamp=on\n",
          hdr,
          {" InitInOut (01): 00000000 consumed ", " Multires+alignment (02)", " Warping (03)"}},

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cfloat>
 #include <cstring>
 
 #include "zel/core/mxcsr.h"
@@ -45,6 +46,9 @@ TEST(Mxcsr, RoundingIsSetAndPutBack) {
     EXPECT_EQ(zelGetMxcsr() & zelMxcsrRounding, zelMxcsrTowardZero);
     zelSetMxcsrRounding(before);
     EXPECT_EQ(zelGetMxcsr(), before);
+    EXPECT_EQ(zelSetMxcsrMasked(zelMxcsrFlushToZero, zelMxcsrFlushToZero), before);
+    volatile float least = FLT_MIN;
+    EXPECT_EQ(least / 2, 0);
     zelSetMxcsr(before | 0xFFFF0000);   // reserved bits
     EXPECT_EQ(zelGetMxcsr(), before);
 }
