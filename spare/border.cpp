@@ -65,10 +65,10 @@ static void smooth(Plane<uint8_t> mask, ZelRect band, bool vertical, int radius)
 
 // `shared` is how many luma samples in a row or column have one of the channel's.
 static void blend(const Channel<uint8_t>& warped, const Channel<const uint8_t>& source,
-                  Plane<const uint8_t> mask, const BorderBands& bands, int shared) {
-    const int right = warped.width - (shared * warped.width % 64 + round_up(bands.right, 64)) / shared;
-    along_edges(warped.size(), round_up(bands.left, 64) / shared, bands.top / shared, right,
-                warped.height - bands.bottom / shared, [&](int y, int begin, int end) {
+                  Plane<const uint8_t> mask, const WarpBorders& bands, int shared) {
+    const int right = warped.width - (shared * warped.width % 64 + round_up(bands.right_border, 64)) / shared;
+    along_edges(warped.size(), round_up(bands.left_border, 64) / shared, bands.top_border / shared, right,
+                warped.height - bands.bottom_border / shared, [&](int y, int begin, int end) {
                     const uint8_t *const weights = mask.row(shared * y), *const from = source.row(y);
                     uint8_t* const to = warped.row(y);
                     for (int x = begin; x < end; ++x) {
@@ -80,17 +80,20 @@ static void blend(const Channel<uint8_t>& warped, const Channel<const uint8_t>& 
 }
 
 void ko_qv_border_process(const View<uint8_t>& warped, const View<const uint8_t>& source, Plane<uint8_t> mask,
-                          const BorderBands& bands, int radius) {
+                          const WarpBorders& bands, int radius) {
     require(radius >= 4, "Filter region 1d failed.");
     const auto [width, height] = mask.size();
+    require(std::max(bands.top_border, bands.bottom_border) <= height &&
+                std::max(bands.left_border, bands.right_border) <= width,
+            "The bands are larger than the picture.");
     constexpr int strip = 128;
     parallel_for_bands(width, strip, [&, h = height](int begin, int end) {
-        smooth(mask, {begin, 0, end - begin, bands.top}, true, radius);
-        smooth(mask, {begin, h - bands.bottom, end - begin, bands.bottom}, true, radius);
+        smooth(mask, {begin, 0, end - begin, bands.top_border}, true, radius);
+        smooth(mask, {begin, h - bands.bottom_border, end - begin, bands.bottom_border}, true, radius);
     });
     parallel_for_bands(height, strip, [&, w = width](int begin, int end) {
-        smooth(mask, {0, begin, bands.left, end - begin}, false, radius);
-        smooth(mask, {w - bands.right, begin, bands.right, end - begin}, false, radius);
+        smooth(mask, {0, begin, bands.left_border, end - begin}, false, radius);
+        smooth(mask, {w - bands.right_border, begin, bands.right_border, end - begin}, false, radius);
     });
     const auto to = channels_of(warped);
     const auto from = channels_of(source);

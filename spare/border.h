@@ -2,6 +2,7 @@
 // was, with a soft transition. In this order: prepare the source, warp it with zeros around it, mark, blend.
 #pragma once
 #include "core/view.h"
+#include "spare/warp_borders.h"
 
 // Near the edges, luma of 0 becomes 1, so that a 0 after the warp comes from beyond the edge. `across` and
 // `down` are how far the warp may reach.
@@ -10,9 +11,7 @@ void ko_qv_preproc_frame_border(Plane<uint8_t> luma, int across, int down);
 // 255 where the source is to show, else 0
 void ko_qv_border_create_mask(Plane<const uint8_t> warped_luma, Plane<uint8_t> mask, int across, int down);
 
-struct BorderBands {
-    int top, bottom, left, right;   // in luma samples
-};
-// NV12 or planar 4:2:0. The mask is smoothed in the bands over `radius` samples, at least 4, on either side.
+// NV12 or planar 4:2:0. The mask is smoothed along the edges, in bands as wide as `bands` tells, over
+// `radius` samples on either side: at least 4.
 void ko_qv_border_process(const View<uint8_t>& warped, const View<const uint8_t>& source, Plane<uint8_t> mask,
-                          const BorderBands& bands, int radius);
+                          const WarpBorders& bands, int radius);

@@ -3,8 +3,10 @@
 #include "core/image.h"
 #include "engines/registration/warp_descr.h"
 
-// To other memory, by a grid that ko_qv_warp_calc_coordinates accepted: with a unit in blocks, as that does
-// it, without one by the exact motion. What the frame doesn't show repeats its edges.
+// To other memory, by a grid that ko_qv_warp_calc_coordinates accepted.
+//
+// With a unit, as that does it: in blocks, and the frame repeats its edges. Without one by the exact motion,
+// and where that leads beyond the frame, the frame itself shows, unaligned.
 void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
                     const ko_qv_acceleration_api* unit, Nv12<uint8_t> dst);
 

@@ -19,9 +19,9 @@ TEST(WarpBorders, GrowWithTheMotion) {
             SCOPED_TRACE(c.name);
             ASSERT_TRUE(ko_qv_warp_calc_coordinates(grid, size, c.motion, mode));
             const WarpBorders borders = warp_borders(grid, size, mode);
-            EXPECT_EQ(borders.top, c.top);
-            EXPECT_EQ(borders.bottom, c.bottom);
-            EXPECT_EQ(borders.left, 10);
-            EXPECT_EQ(borders.right, 10);
+            EXPECT_EQ(borders.top_border, c.top);
+            EXPECT_EQ(borders.bottom_border, c.bottom);
+            EXPECT_EQ(borders.left_border, 10);
+            EXPECT_EQ(borders.right_border, 10);
         }
 }

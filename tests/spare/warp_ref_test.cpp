@@ -27,15 +27,16 @@ struct Grid : testing::Test {
     ko_qv_acceleration_api unit{};
 };
 
-// Of luma, where the motion leads into the picture
+// Of luma, where the motion leads into the picture, and away from the edges, which may be repaired
 double psnr(Plane<const uint8_t> src, const Motion& motion, Plane<const uint8_t> warped) {
     double squares = 0;
     int count = 0;
-    for (int y = 0; y < warped.height; ++y)
-        for (int x = 0; x < warped.width; ++x) {
+    constexpr int edge = 12;
+    for (int y = edge; y < warped.height - edge; ++y)
+        for (int x = edge; x < warped.width - edge; ++x) {
             const zel::Point p = motion(x, y);
             const int column = int(std::floor(p.x)), row = int(std::floor(p.y));
-            if (column < 0 || row < 0 || column > src.width - 2 || row > src.height - 2) continue;
+            if (std::min({column, row, src.width - 2 - column, src.height - 2 - row}) < edge) continue;
             const double fx = p.x - column, fy = p.y - row;
             const uint8_t *const at = src.row(row) + column, *const next = src.row(row + 1) + column;
             const double exact =
@@ -59,6 +60,18 @@ TEST_F(Grid, FramesAreWarpedAsByTheirMotion) {
         ASSERT_TRUE(warp(frame, no_motion, platform, warped));
         EXPECT_TRUE(same_samples(warped, frame));
     }
+}
+
+TEST_F(Grid, TheFrameShowsWhereTheMotionLeadsBeyondIt) {
+    constexpr ZelSize size{640, 480};
+    const Nv12Image frame = moved_scene(size, identity), warped(size);
+    const Motion motion = motion_of(camera_motion(640, 480, 20, 10));
+    ASSERT_TRUE(warp(frame, motion, none, warped));
+    for (int y = 0; y < 470; y += 7)
+        for (int x = 622; x < 640; ++x) {
+            ASSERT_NEAR(warped.luma->row(y)[x], frame.luma->row(y)[x], 1) << x << ", " << y;
+            ASSERT_NEAR(warped.chroma->row(y / 2)[x], frame.chroma->row(y / 2)[x], 1) << x << ", " << y;
+        }
 }
 
 TEST_F(Grid, MotionsAreRefusedOrFollowedToTheEdge) {
