@@ -45,10 +45,13 @@ RowOfLines find_lines(Plane<const uint8_t> src, int row, int epsilon) {
 }
 }
 
-void ko_qv_guided_filter_sfnr_sse(int epsilon, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+void ko_qv_guided_filter_sfnr_sse(const GuidedFilterParams& params, Plane<const uint8_t> src,
+                                  Plane<uint8_t> dst) {
+    require(params.scale == 1 && params.radius == 1 && !params.mean_coefficients && !params.linear_enable,
+            "Bad configuration for SFNR filter");
     const int columns = src.width / 2;
     require(columns > 0 && src.height > 1, "The plane is too small for the guided filter.");
-    epsilon = std::clamp(epsilon, 0, 65535);
+    const int epsilon = std::clamp(params.epsilon, 0, 65535);
     parallel_for((src.height + 1) / 2, [&](int row) {
         const RowOfLines here = find_lines(src, row, epsilon), next = find_lines(src, row + 1, epsilon);
         for (int below = 0; below < 2 && 2 * row + below < src.height; ++below) {

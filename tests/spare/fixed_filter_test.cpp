@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "core/error.h"
 #include "scenes/picture.h"
 
 namespace {
@@ -18,12 +19,12 @@ TEST(FixedFilter, HasItsRoundings) {
     const Image<uint8_t> src =
         picture_of<uint8_t>({6, 6}, [](int x, int y) { return 10 + 10 * (x / 2) + 30 * (y / 2); });
     const Image<uint8_t> out({6, 6});
-    ko_qv_guided_filter_sfnr_sse(40, src, out);
+    ko_qv_guided_filter_sfnr_sse({.scale = 1, .epsilon = 40}, src, out);
     EXPECT_EQ(out->row(2)[2], 50);
 
     for (const ZelSize size : {ZelSize{2, 2}, {5, 3}, {70, 31}}) {
         const Image<uint8_t> picture = noise(size), result(size);
-        ko_qv_guided_filter_sfnr_sse(300, picture, result);
+        ko_qv_guided_filter_sfnr_sse({.scale = 1, .epsilon = 300}, picture, result);
         const int columns = size.width / 2, last = size.height / 2 * 2 - 1;
         const auto guide = [&](int i, int j) -> float {
             return picture->row(std::clamp(2 * j, 0, last))[2 * std::clamp(i, 0, columns - 1)];
@@ -59,5 +60,14 @@ TEST(FixedFilter, HasItsRoundings) {
                         }))
             << size.width;
     }
+}
+
+TEST(FixedFilter, RefusesWhatTheOtherGuidedFilterCanDoAlone) {
+    const Image<uint8_t> src = noise({8, 8}), out({8, 8});
+    for (const GuidedFilterParams& params : {GuidedFilterParams{},
+                                             {.scale = 1, .radius = 2},
+                                             {.scale = 1, .mean_coefficients = true},
+                                             {.scale = 1, .linear_enable = true}})
+        EXPECT_THROW(ko_qv_guided_filter_sfnr_sse(params, src, out), Error);
 }
 }
