@@ -137,7 +137,7 @@ class Histogram2D {
 }
 
 Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const MotionTuning& tuning,
-           float motion_min_area) {
+           bool last_was_clear) {
     const ZelSize blocks = votes.weights->size();
     Histogram1D across, down;
     Histogram2D both;
@@ -162,20 +162,22 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     const float moving = std::min(x.weight, y.weight);
     const auto outweighs = [&](float others) { return moving >= tuning.flat_thr_ratio * others; };
     const Vote most{true, {x.motion, y.motion}, x.range, y.range}, none{false, {0, 0}, x.range, y.range};
+    const float motion_min_area = tuning.motion_min_area(last_was_clear);
     if (moving > motion_min_area && outweighs(still.weight + votes.undecided)) return most;
 
-    // In a room with plain walls few blocks can tell, and they are enough if they agree, unless the host asks
-    // for more than by default. Where only a person moves, some of what is behind stays at rest.
+    // In a room with plain walls few blocks can tell, and they are enough if they agree: so many more as the
+    // host asks for more than by default. Where only a person moves, some of what is behind stays at rest.
     constexpr float few = 1 / 32.0f;
-    if (motion_min_area > MotionTuning().motion_min_area_high || resting > few * all) return none;
-    const bool few_agree = moving > few && outweighs(all - moving);
+    if (resting > few * all) return none;
+    const float more = std::max(motion_min_area - MotionTuning().motion_min_area(last_was_clear), 0.0f);
+    const bool few_agree = moving > few + more && outweighs(all - moving);
     if (few_agree && std::max(std::abs(x.motion), std::abs(y.motion)) <= hand) return most;
 
     // What moved farther than a hand shakes a camera is a person, however large, if something else moved
     // less: a window, or a picture on the wall. A few stray blocks are neither: then the camera pans.
     const Histogram2D::Peak shaken = both.peak(hand);
     const float textured = 1 - votes.undecided;
-    if (shaken.weight > few * std::max(textured, 1 / 8.0f) && shaken.weight > all / 20)
+    if (shaken.weight > few * std::max(textured, 1 / 8.0f) + more && shaken.weight > all / 20)
         return {true, shaken.motion, range_around(shaken.motion.x), range_around(shaken.motion.y)};
     if (!few_agree) return none;
     // Blocks on parallel lines, such as ropes before the sky, look the same all along them. They seem to have

@@ -13,6 +13,10 @@ struct MotionTuning {
     float motion_min_area_low = 0.1f, motion_min_area_high = 0.17f;
     float zeros_thr_w = 0.0625f;   // what a camera at rest needs
     float flat_thr_ratio = 0.5f;   // how much those count that can't tell
+
+    float motion_min_area(bool last_was_clear) const {
+        return last_was_clear ? motion_min_area_low : motion_min_area_high;
+    }
 };
 
 struct Votes {
@@ -30,4 +34,4 @@ struct Vote {
 };
 // Vectors in quarter samples of the half picture are half pixels of the whole one.
 Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const MotionTuning& tuning,
-           float motion_min_area);
+           bool last_was_clear);

@@ -39,7 +39,7 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
     for (const auto& c : cases) {
         std::vector<BlockVector> vectors(blocks.width * blocks.height, c.most);
         for (size_t i = 0; i < vectors.size(); i += 4) vectors[i] = c.others;
-        const Vote vote = count(vectors, votes(c.share, c.undecided), {}, 0.1f);
+        const Vote vote = count(vectors, votes(c.share, c.undecided), {}, true);
         EXPECT_EQ(vote.is_clear, c.is_clear) << c.name;
         EXPECT_EQ(vote.motion.x, c.motion.x) << c.name;
         EXPECT_EQ(vote.motion.y, c.motion.y) << c.name;
@@ -50,7 +50,7 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
 TEST(MotionVote, AFastPanIsFollowedInSpiteOfStrayBlocks) {
     std::vector<BlockVector> vectors(blocks.width * blocks.height, {-80, 0});
     for (const int i : {25, 50, 75}) vectors[i] = {20, -6};
-    const Vote vote = count(vectors, votes(0.2f, 0.8f), {}, 0.1f);
+    const Vote vote = count(vectors, votes(0.2f, 0.8f), {}, true);
     EXPECT_TRUE(vote.is_clear);
     EXPECT_EQ(vote.motion.x, -80);
 }
@@ -62,17 +62,21 @@ TEST(MotionVote, BlocksThatSlideAlongLinesDoNotAgree) {
         const int way = 100 + 7 * i % 60;
         vectors.push_back({static_cast<int16_t>(-way), static_cast<int16_t>(-2 * way)});
     }
-    const Vote vote = count(vectors, votes(0.1f, 0.9f), {}, 0.1f);
+    const Vote vote = count(vectors, votes(0.1f, 0.9f), {}, true);
     EXPECT_FALSE(vote.is_clear);
     EXPECT_EQ(vote.motion.x, 0);
 }
 
 TEST(MotionVote, HostsMaySayHowManyBlocksAMotionNeeds) {
     const std::vector<BlockVector> vectors(blocks.width * blocks.height, {20, 0});
-    for (const auto& [needed, is_clear] : {std::pair{0.1f, true}, {0.9f, false}, {2.0f, false}}) {
-        const MotionTuning tuning{.motion_min_area_low = needed, .motion_min_area_high = needed};
-        EXPECT_EQ(count(vectors, votes(0.2f, 0.8f), tuning, needed).is_clear, is_clear) << needed;
+    const Votes few = votes(0.06f, 0.94f);
+    // Those that are enough by default are enough for hardly more, too.
+    for (const auto& [needed, is_clear] :
+         {std::pair{0.1f, true}, {0.11f, true}, {0.2f, false}, {2.0f, false}}) {
+        EXPECT_EQ(count(vectors, few, {.motion_min_area_low = needed}, true).is_clear, is_clear) << needed;
+        EXPECT_TRUE(count(vectors, few, {.motion_min_area_low = needed}, false).is_clear) << needed;
     }
+    EXPECT_FALSE(count(vectors, few, {.motion_min_area_high = 2}, false).is_clear);
 }
 
 TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {

@@ -277,6 +277,26 @@ TEST_F(Vhdr, WhatIsRefusedChangesNothing) {
     }
 }
 
+TEST_F(Vhdr, HostsDecideWhetherAMotionCounts) {
+    constexpr int width = 640, height = 480;
+    VideoPair pair = moved_pair(width, height, 12);
+    const auto composed = [&](void (*change)(ko_vhdr_config&)) {
+        ko_vhdr_config config = srgb_video(4);
+        change(config);
+        const auto vhdr = pipeline(width, height, KO_QV_TARGET_REFERENCE_V2);
+        EXPECT_EQ(ko_qv_vhdr_v2_compose(vhdr.get(), &pair.out, pair.frames, &config), 0);
+        return samples(pair.out);
+    };
+    const auto aligned = composed([](ko_vhdr_config&) {});
+    const auto as_it_is = composed([](ko_vhdr_config& c) { c.gae_bright_thr_low = 255; });   // no votes
+    EXPECT_NE(aligned, as_it_is);
+    EXPECT_EQ(as_it_is, composed([](ko_vhdr_config& c) {
+                  c.gae_motion_min_area_low = c.gae_motion_min_area_high = 2;
+              }));
+    // Of levels, the lowest byte counts.
+    EXPECT_EQ(aligned, composed([](ko_vhdr_config& c) { c.gae_pyr_low = 258, c.gae_pyr_high = 261; }));
+}
+
 // Any target, one step of which fails
 struct Broken : VhdrComposition {
     Broken(std::unique_ptr<VhdrComposition> whole, int step) : whole_(std::move(whole)), broken_step_(step) {}
