@@ -36,6 +36,7 @@ void* library_function(const char* library, const char* name) {
 }
 
 int page_size() { return static_cast<int>(sysconf(_SC_PAGESIZE)); }
+int cache_line_size() { return std::max(64, static_cast<int>(sysconf(_SC_LEVEL1_DCACHE_LINESIZE))); }
 int64_t largest_cache_size() {
     return std::max({0L, sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE)});
 }

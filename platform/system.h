@@ -18,4 +18,5 @@ std::array<char, 32> local_time(const char* format, time_t moment = time(nullptr
 void* library_function(const char* library, const char* name);
 
 int page_size();                // in bytes
+int cache_line_size();          // in bytes
 int64_t largest_cache_size();   // in bytes, 0 if the system doesn't know

@@ -2,11 +2,16 @@
 
 #include "core/dump.h"
 #include "core/error.h"
+#include "platform/system.h"
 
 ko_qv_mem_object::ko_qv_mem_object(int32_t width, int32_t height, int32_t stride, int32_t format)
     : own_(ko_qv_alloc_host_buffer(width, height, stride, format), ko_qv_free_host_buffer) {
     if (!own_) throw std::bad_alloc();
     host_ = *own_;
+}
+
+bool ko_qv_mem_object::is_zero_copy() const {
+    return reinterpret_cast<uintptr_t>(host_.data) % page_size() == 0 && host_.size % cache_line_size() == 0;
 }
 
 static cl_image_format image_format(int32_t format) {

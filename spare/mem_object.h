@@ -17,6 +17,10 @@ class ko_qv_mem_object {
     void unmap() { cl_ = {}, type_ = 0; }
     void download() const;   // what kernels made of it. Waits for them.
 
+    // Whether a device that shares the host's memory can work on the picture in place: it begins with a page,
+    // and has whole cache lines. Others are copied.
+    bool is_zero_copy() const;
+
     const ko_qv_host_buffer& host() const { return host_; }
     const DeviceMemory& cl() const { return cl_; }
     cl_mem_object_type type() const { return type_; }   // 0 while the device doesn't see it

@@ -46,6 +46,17 @@ TEST_F(OpenclMemObject, ImagesGoUpAndComeBack) {
     EXPECT_THROW(picture(ko_qv_host_buffer_format_nv12).map(device, CL_MEM_OBJECT_IMAGE2D), Error);
 }
 
+TEST(MemObject, WholePagesAndCacheLinesNeedNoCopy) {
+    const ko_qv_mem_object whole(256, 16, 256, ko_qv_host_buffer_format_y8);
+    EXPECT_TRUE(whole.is_zero_copy());
+    ko_qv_host_buffer part = whole.host();
+    part.size = 100;
+    EXPECT_FALSE(ko_qv_mem_object(part).is_zero_copy());
+    part = whole.host();
+    part.data = static_cast<uint8_t*>(part.data) + 64;
+    EXPECT_FALSE(ko_qv_mem_object(part).is_zero_copy());
+}
+
 // The kernel takes images, whatever the pictures are mapped as.
 TEST_F(OpenclMemObject, KernelsGetTheKindThatTheyTake) {
     for (const cl_mem_object_type type : {0, CL_MEM_OBJECT_BUFFER, CL_MEM_OBJECT_IMAGE2D}) {
