@@ -9,17 +9,17 @@
 #include "spare/sce_ipu.h"
 
 static void post_filter(int luma_epsilon, int chroma_epsilon, Nv12<uint8_t> picture) {
-    const GuidedFilterParams luma{.scale = 1,
-                                  .radius = 1,
-                                  .epsilon = luma_epsilon,
-                                  .linear_enable = true,
-                                  .linear_thr0 = 0,
-                                  .linear_thr1 = 8,
-                                  .linear_gain = 2},
-        chroma{.scale = 1, .radius = 1, .epsilon = chroma_epsilon};
-    ko_qv_guided_filter_tiled(luma, picture.luma, picture.luma);
+    const GuidedFilterParams pf_luma{.scale = 1,
+                                     .radius = 1,
+                                     .epsilon = luma_epsilon,
+                                     .linear_enable = true,
+                                     .linear_thr0 = 0,
+                                     .linear_thr1 = 8,
+                                     .linear_gain = 2},
+        pf_chroma{.scale = 1, .radius = 1, .epsilon = chroma_epsilon};
+    ko_qv_guided_filter_tiled(pf_luma, picture.luma, picture.luma);
     filter_colours(picture, picture,
-                   [&](auto from, auto to) { ko_qv_guided_filter_tiled(chroma, from, to); });
+                   [&](auto from, auto to) { ko_qv_guided_filter_tiled(pf_chroma, from, to); });
 }
 
 void ko_qv_ull_v1_sce_stage(int sce_mode, const UllTuning& tuning, const UllV1Settings& settings,

@@ -28,15 +28,18 @@ static bool is_plain(Plane<const uint8_t> picture) {
 std::optional<Motion> fit_evened(const Pyramid& reference, const Pyramid& frame) {
     // Brighter samples were white in one of the two: they show no motion.
     FitSettings settings{.range_high = 250};
+    const auto exceeds_envelope = [&](const Motion& found) {
+        return ko_qv_warp_exceeds_envelope(reference.level(0).size(), found);
+    };
     const std::optional<Motion> motion = ko_qv_fit_model(reference, frame, settings);
-    if (motion && !ko_qv_warp_exceeds_envelope(reference.level(0).size(), *motion)) return motion;
+    if (motion && !exceeds_envelope(*motion)) return motion;
     // Before an even sky, somebody who walks by leads the fit astray: too few other points tell of a
     // perspective. Hands mostly shift and turn a camera, for which fewer are enough. As most lie in the sky,
     // more are tried.
     settings.model = MotionModel::rigid;
     settings.points_wanted = 1200;
     const std::optional<Motion> rigid = ko_qv_fit_model(reference, frame, settings);
-    if (rigid && !ko_qv_warp_exceeds_envelope(reference.level(0).size(), *rigid)) return rigid;
+    if (rigid && !exceeds_envelope(*rigid)) return rigid;
     // A plain wall only tells how somebody moved before it.
     if (is_plain(reference.level(reference.levels() - 1))) return no_motion;
     return rigid ? rigid : motion;
