@@ -153,9 +153,18 @@ void fuse_luma(const Memory& memory, const LumaParameters& p, const LumaParamete
     Exposures exposures;
     const uint64_t room = uint64_t{p.picture.stride} * (3 * p.picture.height / 4);
     for (int i = 0; i < 3; ++i) exposures[i] = memory.picture(p.pictures[i], p.picture).luma;
-    memory.offer_apart({p.pyramids[0], p.pyramids[1], p.pyramids[2], p.result_pyramid}, room);
-    ko_qv_luma_processing_host(exposures, weights, Arithmetic::whole_numbers,
-                               memory.picture(p.result, p.picture).luma);
+    const std::array places{p.pyramids[0], p.pyramids[1], p.pyramids[2], p.result_pyramid};
+    memory.offer_apart(places, room);
+    const LumaPyramids pyramids = ko_qv_luma_processing_host(exposures, weights, Arithmetic::whole_numbers,
+                                                             memory.picture(p.result, p.picture).luma);
+    const int stride = p.picture.stride, rows = 3 * p.picture.height / 4;
+    for (int i = 0; i < 4; ++i) {
+        const Plane<uint8_t> shown{memory.at(places[i], room), stride, rows, stride};
+        std::memset(shown.data, 0, room);
+        for (const ZelRect& level : luma_pyramid_layout(exposures[0].size()).levels)
+            if (level.x + level.width <= stride && level.y + level.height <= rows)
+                copy(pyramids[i]->part(level), shown.part(level));
+    }
 }
 
 void blend_chroma(const Memory& memory, const ChromaParameters& p, const ChromaParameters::Tables& tables) {

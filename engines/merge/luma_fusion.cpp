@@ -4,7 +4,6 @@
 #include <cmath>
 #include <vector>
 
-#include "core/image.h"
 #include "core/numbers.h"
 #include "core/vector_code.h"
 #include "engines/merge/luma_fusion.clh"
@@ -40,8 +39,6 @@ ExposureWeights::ExposureWeights(const LumaBlendSettings& s)
 namespace {
 constexpr int band = 8;   // of rows that one thread makes
 
-int half_up(int length) { return (length + 1) / 2; }
-
 // The row with its edges repeated, for which it has room on either side
 template <int beyond, class Sample> const Sample* with_edges(Sample* row, int width) {
     for (int i = 1; i <= beyond; ++i) row[-i] = row[0], row[width - 1 + i] = row[width - 1];
@@ -55,7 +52,7 @@ VECTOR_CODE void reduce_row(Plane<const uint8_t> larger, int row, Arithmetic ari
                             uint8_t* out) {
     const uint8_t* rows[5];
     for (int i = 0; i < 5; ++i) rows[i] = larger.nearest_row(2 * row + i - 2);
-    const int width = larger.width, half = half_up(width);
+    const int width = larger.width, half = (width + 1) / 2;
     uint8_t* const whole = scratch + 2;
     if (arithmetic == Arithmetic::whole_numbers) {
         for (int i = 0; i < 5; ++i) {
@@ -95,16 +92,16 @@ VECTOR_CODE void expand_row(Plane<const uint8_t> smaller, int row, int width, Ar
     expand_across(with_edges<1>(narrow, columns), width, pairs, out);
 }
 
-// A picture and its halvings
+// A picture and its halvings, for which there is memory
 std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture, Arithmetic arithmetic,
-                                                   std::vector<Image<uint8_t>>& levels) {
+                                                   const PyramidLayout& layout, Plane<uint8_t> memory) {
     std::vector<Plane<const uint8_t>> pyramid{picture};
-    for (Image<uint8_t>& level : levels) {
+    for (const ZelRect& rect : layout.levels) {
         const Plane<const uint8_t> larger = pyramid.back();
-        level = Image<uint8_t>({half_up(larger.width), half_up(larger.height)});
-        parallel_for_bands(level->height, band, [&](int begin, int end) {
+        const Plane<uint8_t> level = memory.part(rect);
+        parallel_for_bands(level.height, band, [&](int begin, int end) {
             const Image<uint8_t> scratch({4 * larger.width + 6, 1});
-            for (int y = begin; y < end; ++y) reduce_row(larger, y, arithmetic, scratch->data, level->row(y));
+            for (int y = begin; y < end; ++y) reduce_row(larger, y, arithmetic, scratch->data, level.row(y));
         });
         pyramid.push_back(level);
     }
@@ -121,24 +118,29 @@ VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int ga
 }
 }
 
-void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
-                                Arithmetic arithmetic, Plane<uint8_t> out) {
-    const int smallest = std::max(static_cast<int>(std::log2(std::min(out.width, out.height))) - 1, 0);
-    std::vector<Image<uint8_t>> owned[3];
+PyramidLayout luma_pyramid_layout(ZelSize picture) {
+    PyramidLayout layout =
+        pyramid_layout(picture, ko_qv_pyr_get_depth(picture), PyramidPlacement::side_by_side);
+    layout.buffer = {std::max(layout.buffer.width, 1), std::max(layout.buffer.height, 1)};
+    return layout;
+}
+
+LumaPyramids ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
+                                        Arithmetic arithmetic, Plane<uint8_t> out) {
+    const PyramidLayout layout = luma_pyramid_layout(out.size());
+    const int smallest = layout.levels.size();
+    LumaPyramids made;
     std::vector<Plane<const uint8_t>> pyramids[3];
-    parallel_for(3, [&](int i) {
-        owned[i].resize(smallest);
-        pyramids[i] = gaussian_pyramid(exposures[i], arithmetic, owned[i]);
+    parallel_for(4, [&](int i) {
+        made[i] = Image<uint8_t>(layout.buffer);
+        if (i < 3) pyramids[i] = gaussian_pyramid(exposures[i], arithmetic, layout, made[i]);
     });
-    Image<uint8_t> last;   // the next smaller level
+    const auto result = [&](int level) { return level ? made[3]->part(layout.levels[level - 1]) : out; };
     for (int level = smallest; level >= 0; --level) {
-        const Plane<const uint8_t> size = pyramids[0][level];
-        Image<uint8_t> current;
-        if (level) current = Image<uint8_t>(size.size());
-        const Plane<uint8_t> to = level ? Plane<uint8_t>(current) : out;
-        const int width = size.width;
+        const Plane<uint8_t> to = result(level);
+        const int width = to.width;
         const int gain = weights.gain(level, smallest);
-        parallel_for_bands(size.height, band, [&](int begin, int end) {
+        parallel_for_bands(to.height, band, [&](int begin, int end) {
             const Image<int16_t> expanded({width, 4}), scratch({3 * width + 4, 1});
             if (level == smallest)
                 for (int i = 0; i < 4; ++i) std::fill_n(expanded->row(i), width, 0);
@@ -147,7 +149,7 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
                     for (int i = 0; i < 3; ++i)
                         expand_row(pyramids[i][level + 1], y, width, arithmetic, scratch->data,
                                    expanded->row(i));
-                    expand_row(last, y, width, arithmetic, scratch->data, expanded->row(3));
+                    expand_row(result(level + 1), y, width, arithmetic, scratch->data, expanded->row(3));
                 }
                 const auto seen = [&](int i) { return pyramids[i][level].row(y); };
                 const auto smaller = [&](int i) { return expanded->row(i); };   // 0 for the smallest level
@@ -156,6 +158,6 @@ void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeight
                 fuse_row(rows, weights, gain, width, scratch->data, to.row(y));
             }
         });
-        last = std::move(current);
     }
+    return made;
 }

@@ -5,7 +5,7 @@
 #include <array>
 
 #include "core/arithmetic.clh"
-#include "core/view.h"
+#include "engines/registration/pyramid.h"
 
 // Defaults, and what the tuning makes of them
 struct LumaBlendSettings {
@@ -36,5 +36,10 @@ struct ExposureWeights {
 };
 
 using Exposures = std::array<Plane<const uint8_t>, 3>;   // dark, middle, bright
-void ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
-                                Arithmetic arithmetic, Plane<uint8_t> out);
+// The pyramids of the exposures and of the result, from half their size on, lie in memory of this form.
+PyramidLayout luma_pyramid_layout(ZelSize picture);
+using LumaPyramids = std::array<Image<uint8_t>, 4>;
+
+// Gives the pyramids that it made on the way, for whoever looks for faults.
+LumaPyramids ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
+                                        Arithmetic arithmetic, Plane<uint8_t> out);

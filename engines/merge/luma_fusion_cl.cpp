@@ -1,7 +1,5 @@
 #include "engines/merge/luma_fusion_cl.h"
 
-#include "engines/registration/pyramid.h"
-
 LumaFusionCl::LumaFusionCl(ko_qv_opencl_handler& device)
     : device_(device),
       reduce_(device, "engines/merge/luma_fusion", "reduce"),
@@ -19,10 +17,8 @@ struct Level {
 void LumaFusionCl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const uint8_t>& middle,
                        const DeviceImage<uint8_t>& bright, const LumaBlendSettings& settings,
                        const DeviceImage<uint8_t>& out) {
-    const PyramidLayout layout =
-        pyramid_layout(out.size(), ko_qv_pyr_get_depth(out.size()), PyramidPlacement::side_by_side);
-    const auto& pyramids =
-        pyramids_.of_size(device_, {std::max(layout.buffer.width, 1), std::max(layout.buffer.height, 1)});
+    const PyramidLayout layout = luma_pyramid_layout(out.size());
+    const auto& pyramids = pyramids_.of_size(device_, layout.buffer);
 
     std::vector<Level> levels[] = {{dark}, {middle}, {bright}, {out}};
     for (int i = 0; i < 4; ++i)

@@ -11,7 +11,7 @@ void ko_qv_downscale_2x(Plane<const uint8_t> src, Plane<uint8_t> dst);
 enum class PyramidPlacement {
     packed,   // with the picture itself, in a frame of 3/2 its height: for the image-processing unit
     packed_rounded_up,   // the same for levels of 5 taps, whose odd sides are rounded up
-    side_by_side,        // from the second one on, their columns at multiples of 64 bytes: for OpenCL
+    side_by_side,        // from the second one on, their columns at multiples of 64 bytes: for HDR's luma
     compact              // from the second one on
 };
 struct PyramidLayout {
@@ -20,7 +20,7 @@ struct PyramidLayout {
 };
 PyramidLayout pyramid_layout(ZelSize picture, int levels, PyramidPlacement placement);
 
-// How many levels OpenCL's pyramids have.
+// How many levels HDR's luma is fused by.
 int ko_qv_pyr_get_depth(ZelSize picture);
 
 // Writes the packed pyramid of a picture. `frame` is as wide, and half as high again. With `tones`, the

@@ -5,6 +5,7 @@
 
 #include "core/convert.h"
 #include "core/dump.h"
+#include "core/error.h"
 #include "core/log.h"
 #include "engines/registration/bracket.h"
 
@@ -61,18 +62,29 @@ void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> hist
     }
 }
 
+void log_levels(const std::string& name, Plane<const uint8_t> pyramid, std::span<const ZelRect> levels) {
+    guarded("KO_QV_HDR", [&] {
+        const Image<uint8_t> shown(pyramid.size());
+        memset(shown->data, 0, size_t(shown->stride) * shown->height);
+        for (const ZelRect& level : levels) copy(pyramid.part(level), shown->part(level));
+        ko_qv_log_pgm_frame(name.c_str(), shown);
+    });
+}
+
 void log_packed_pyramids(int exposure, ZelSize picture, Plane<const uint8_t> outer,
                          Plane<const uint8_t> middle) {
     std::vector<ZelRect> levels =
         pyramid_layout(picture, pyramid_depth(picture), PyramidPlacement::packed).levels;
     levels.push_back({0, 0, picture.width, picture.height});
-    int number = 2 * exposure;
-    for (const Plane<const uint8_t>& pyramid : {outer, middle}) {
-        const Image<uint8_t> shown(pyramid.size());   // black between the levels, where nothing was written
-        memset(shown->data, 0, size_t(shown->stride) * shown->height);
-        for (const ZelRect& level : levels) copy(pyramid.part(level), shown->part(level));
-        ko_qv_log_pgm_frame(("luma_pyr_0" + std::to_string(++number)).c_str(), shown);
-    }
+    log_levels("luma_pyr_0" + std::to_string(2 * exposure + 1), outer, levels);
+    log_levels("luma_pyr_0" + std::to_string(2 * exposure + 2), middle, levels);
+}
+
+void log_fused_luma(std::span<const Frame> exposures, const std::array<Plane<const uint8_t>, 4>& pyramids,
+                    std::span<const ZelRect> levels) {
+    log_pictures("lumaproc_in_frame", exposures);
+    for (int i = 0; i < 3; ++i) log_levels("lumaproc_in_pyr_0" + std::to_string(i + 1), pyramids[i], levels);
+    log_levels("lumaproc_out_pyr", pyramids[3], levels);
 }
 
 void print_motion(FILE* file, size_t number, const Motion& motion) {

@@ -57,9 +57,16 @@ void log_motions(const char* tag, std::span<const GlobalMotion> motions);
 // The pyramids that the outer exposures are aligned by, each followed by that of the middle one
 void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms);
 
-// The same in packed form, for one of the outer exposures (0 or 1)
+// Levels that lie in one plane, and black between them, where its memory may hold anything
+void log_levels(const std::string& name, Plane<const uint8_t> pyramid, std::span<const ZelRect> levels);
+
+// The pyramids in packed form, for one of the outer exposures (0 or 1)
 void log_packed_pyramids(int exposure, ZelSize picture, Plane<const uint8_t> outer,
                          Plane<const uint8_t> middle);
+
+// What the luma is fused of: the exposures and their pyramids, and then that of the result
+void log_fused_luma(std::span<const Frame> exposures, const std::array<Plane<const uint8_t>, 4>& pyramids,
+                    std::span<const ZelRect> levels);
 
 // Texts: <name>_<time>.log. Null, after a message, where it can't be written; and without a logger.
 std::unique_ptr<FILE, int (*)(FILE*)> dump_file(const char* name);

@@ -50,8 +50,13 @@ void HdrCpu::deghost(const std::array<DeghostParams, 2>& params) {
 }
 
 void HdrCpu::fuse_luma(const LumaBlendSettings& settings) {
-    ko_qv_luma_processing_host({aligned_[0].luma, frames_[1].luma, aligned_[1].luma},
-                               ExposureWeights(settings), arithmetic_, picture_.luma);
+    const LumaPyramids pyramids =
+        ko_qv_luma_processing_host({aligned_[0].luma, frames_[1].luma, aligned_[1].luma},
+                                   ExposureWeights(settings), arithmetic_, picture_.luma);
+    // The target that stands in for the image-processing unit writes what that does.
+    if (arithmetic_ == Arithmetic::whole_numbers && is_on(dump_luma))
+        log_fused_luma(exposures(), {pyramids[0], pyramids[1], pyramids[2], pyramids[3]},
+                       luma_pyramid_layout(picture_.luma.size()).levels);
 }
 
 void HdrCpu::blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) {

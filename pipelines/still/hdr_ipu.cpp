@@ -150,16 +150,26 @@ void HdrIpu::deghost(const std::array<DeghostParams, 2>& known) {
 }
 
 void HdrIpu::fuse_luma(const LumaBlendSettings& settings) {
-    const uint32_t room = unit_.scratch[3].address(),
-                   room_size = unit_.geometry.stride * (3 * unit_.geometry.height / 4);
+    const auto [width, height, stride] = unit_.geometry;
+    const IpuMemory& last = unit_.scratch[3];   // has room for two pyramids
+    const uint32_t rows = 3 * height / 4, room_size = stride * rows;
     LumaParameters& p = unit_.luma.parameters() = {};
     p.picture = unit_.geometry;
     p.pictures = addresses();
-    p.pyramids = {unit_.exposures[0].address(), unit_.exposures[1].address(), room};
+    p.pyramids = {unit_.exposures[0].address(), unit_.exposures[1].address(), last.address()};
     p.result = composed_.address();
-    p.result_pyramid = room + room_size;
+    p.result_pyramid = last.address() + room_size;
     fw_init_set_args_lumaproc(unit_.luma, ExposureWeights(settings));
     unit_.luma.start().wait();
+    if (!is_on(dump_luma)) return;
+    const ZelRect whole{0, 0, int(width), int(rows)};   // The unit alone knows where levels lie in it.
+    const auto pyramid = [&, stride = int(stride)](const uint8_t* data) {
+        return Plane<const uint8_t>{data, whole.width, whole.height, stride};
+    };
+    log_fused_luma(exposures(),
+                   {pyramid(unit_.exposures[0].data()), pyramid(unit_.exposures[1].data()),
+                    pyramid(last.data()), pyramid(last.data() + room_size)},
+                   {&whole, 1});
 }
 
 void HdrIpu::blend_chroma(const ChromaBlendSettings& settings, const GammaCurves& gamma) {

@@ -59,8 +59,8 @@ class HdrOpencl : public HdrComposition {
         engines_.device.finish_if_timed();
         if (is_on(dump_luma))
             for (int i = 0; i < 3; ++i)
-                ko_qv_log_pgm_frame(("lumapyr_0" + std::to_string(i + 1)).c_str(),
-                                    engines_.luma.pyramids()[i].map());
+                log_levels("lumapyr_0" + std::to_string(i + 1), engines_.luma.pyramids()[i].map(),
+                           luma_pyramid_layout(host_picture_.luma.size()).levels);
     }
 
     void blend_chroma(const ChromaBlendSettings& settings, const GammaCurves&) override {

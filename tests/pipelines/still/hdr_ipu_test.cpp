@@ -149,6 +149,36 @@ TEST_F(HdrIpu, PyramidsAreDumpedLikeThoseOfTheReferenceTarget) {
     EXPECT_TRUE(pyramids(target()) == expected);
 }
 
+TEST_F(HdrIpu, WhatLumaIsFusedOfIsDumpedLikeThatOfTheReferenceTarget) {
+    const SystemFolder folder("log_dest=0\ndump=800\n");
+    ko_qv_uninit(context);
+    ko_qv_init(&context, unit.functions(), nullptr, unit.memory());
+    const Burst burst = shaken_bracket(320, 240);
+    const auto dumped = [&](const HdrTarget& target, const std::string& pyramid_size) {
+        EXPECT_EQ(compose(burst, target), 0);
+        const std::string time = "IMG_" + ko_qv_log_get_timestamp() + "_";
+        std::string pictures;
+        for (const char number : {'1', '2', '3'})
+            pictures += folder.read((time + "lumaproc_in_frame_0" + number + "_320x240.ppm").c_str());
+        // Each has the smaller levels elsewhere, but the one of half the size comes first.
+        for (const char* name :
+             {"lumaproc_in_pyr_01", "lumaproc_in_pyr_02", "lumaproc_in_pyr_03", "lumaproc_out_pyr"}) {
+            const std::string pyramid = folder.read((time + name + "_" + pyramid_size + ".pgm").c_str());
+            EXPECT_FALSE(pyramid.empty()) << name;
+            const size_t header = std::string("P5\n320 180 255\n").size(), row = std::stoi(pyramid_size);
+            for (int y = 0; y < 120 && !pyramid.empty(); ++y)
+                pictures += pyramid.substr(header + y * row, 160);
+        }
+        return pictures;
+    };
+    const HdrTarget same = [](const Bracket& frames, Nv12<uint8_t> picture) {
+        return std::make_unique<SameAsUnit>(frames, picture);
+    };
+    const std::string expected = dumped(same, "384x120");
+    EXPECT_GT(expected.size(), 3u * 3 * 320 * 240 + 4 * 160 * 120);
+    EXPECT_TRUE(dumped(target(), "320x180") == expected);
+}
+
 // The unit reads some frames where they lie, and copies of others.
 TEST_F(HdrIpu, FramesMayLieInTheHostsMemoryInAnyForm) {
     constexpr int width = 320, height = 240;
