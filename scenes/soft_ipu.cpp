@@ -135,7 +135,7 @@ void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
             auto& match = params.tables.match[c];
             tables.match[i][c].read(match);
             const auto [low, high] = thresholds(p.comparable[c]);
-            params.tables.ranges[c] = ghost_range(match, low, high);
+            params.tables.mapped_range[c] = ghost_range(match, low, high);
         }
         const Nv12<uint8_t> result = memory.picture(p.results[i], p.picture);
         copy(memory.picture(p.pictures[i], p.picture), result);

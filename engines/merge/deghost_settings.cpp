@@ -223,8 +223,9 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
         ByteTable& match = tables.match[channel];
         match = ko_qv_histogram_match(reference[channel], frame[channel]);
         bridge_gaps(reference[channel], frame[channel], first_white, match);
-        tables.ranges[channel] = ghost_range(match, std::max(match[settings.range_low], settings.range_low),
-                                             std::min(match[settings.range_high], settings.range_high));
+        tables.mapped_range[channel] =
+            ghost_range(match, std::max(match[settings.range_low], settings.range_low),
+                        std::min(match[settings.range_high], settings.range_high));
         tables.white[channel] = white ? (*white)[channel] : 0;
     }
     if (!settings.top_ramp_length) return;

@@ -59,7 +59,7 @@ void fw_init_set_args_deghost(const IpuStage<DeghostingParameters>& stage,
         p.chroma_slope[i] = s.chroma.slope();
         p.luma_shift[i] = p.chroma_shift[i] = 7;
         for (int c = 0; c < 3; ++c) {
-            const GhostRange& range = params[i].tables.ranges[c];
+            const GhostRange& range = params[i].tables.mapped_range[c];
             set(p.comparable[c], range.low, range.high);
             set(p.comparable_again[c], range.low, range.high);
             stage.tables().match[i][c] = params[i].tables.match[c];

@@ -63,8 +63,8 @@ TEST(Deghost, TablesFollowTheHistograms) {
     EXPECT_EQ(dark.tables.match[0][101], 50);
     EXPECT_EQ(dark.tables.match[2][200], 99);
     EXPECT_EQ(dark.tables.match[1][255], dark.tables.match[1][250]);
-    EXPECT_EQ(dark.tables.ranges[0].low, 0);
-    EXPECT_EQ(dark.tables.ranges[0].high, 114);
+    EXPECT_EQ(dark.tables.mapped_range[0].low, 0);
+    EXPECT_EQ(dark.tables.mapped_range[0].high, 114);
     EXPECT_EQ(dark.tables.luma_ramp[4], 0);
     EXPECT_EQ(dark.tables.luma_ramp[5], 0);
     EXPECT_EQ(dark.tables.luma_ramp[8], 109);   // 3 * 4662 / 128
@@ -114,8 +114,8 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         seen = std::nearbyint(seen / 4), matched = std::nearbyint(matched / 4);
         if (p.settings.use_exclusion_mask)
             matched = std::min(matched, std::floor(p.tables.match[c][234] * 255 / 234.0f));
-        above[c] = seen >= p.tables.ranges[c].low || matched >= p.tables.ranges[c].low;
-        below[c] = seen < p.tables.ranges[c].high || matched < p.tables.ranges[c].high;
+        above[c] = seen >= p.tables.mapped_range[c].low || matched >= p.tables.mapped_range[c].low;
+        below[c] = seen < p.tables.mapped_range[c].high || matched < p.tables.mapped_range[c].high;
         const float size = std::abs(matched - seen), sign = matched < seen ? -1 : 1;
         const float margin = std::floor(std::max(p.tables.match[c][24] - matched, 0.0f) / 4);
         difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
@@ -152,7 +152,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
             const Colour white{200, 210, 220};
             const bool knows_white = darker && round % 4 < 2;
             DeghostParams p = params(darker, knows_white ? std::optional(white) : std::nullopt);
-            p.tables.ranges[1].low = random() % 256;
+            p.tables.mapped_range[1].low = random() % 256;
             uint8_t frame[3][4][samples_at_once], reference[3][4][samples_at_once];
             const int base = random() % 256, spread = random() % 160 + 1;
             for (int c = 0; c < 3; ++c)
