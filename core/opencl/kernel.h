@@ -16,6 +16,10 @@ struct KernelTimes {
 // headers:
 //     ko_qv_opencl_kernel luma(device, "engines/registration/warp", "warp_luma");
 //     luma.run(size, from, motion, to);
+// A DeviceImage is one argument here, and PLANE_ARGUMENTS in the kernel, a DeviceNv12 NV12_ARGUMENTS. Numbers
+// that belong together are best a record in a .clh header, which both compile: of all other arguments, only
+// their number and their sizes are checked.
+//
 // Runs are queued; ko_qv_opencl_handler::finish or a look at the memory waits for them.
 class ko_qv_opencl_kernel {
   public:

@@ -60,7 +60,7 @@ class DeviceMemory {
 
 template <class Sample> struct MappedPlane : Plane<Sample> { Mapped<Sample> memory; };
 
-// A plane that kernels see as two arguments, `global Sample*` and `DevicePlane`
+// A plane that kernels take as PLANE_ARGUMENTS(Sample, name), see host_and_device.clh
 template <class Sample> class DeviceImage {
   public:
     DeviceImage() = default;
@@ -79,6 +79,8 @@ template <class Sample> class DeviceImage {
         copy.memory_ = DeviceMemory::copy_of(device, host.data, copy.bytes());
         return copy;
     }
+
+    operator DeviceImage<const Sample>() const { return {memory_, plane_}; }
 
     const DeviceMemory& memory() const { return memory_; }
     const DevicePlane& plane() const { return plane_; }
@@ -123,6 +125,7 @@ std::array<DeviceImage<Sample>, count> planes_on_device(ko_qv_opencl_handler& de
     return planes;
 }
 
+// A frame that kernels take as NV12_ARGUMENTS(Sample, name)
 template <class Sample> struct DeviceNv12 {
     DeviceNv12() = default;
     DeviceNv12(ko_qv_opencl_handler& device, ZelSize size)

@@ -1,26 +1,27 @@
 #include "engines/enhance/denoise_chroma.clh"
 
-kernel void reduce_luma(global const uint8_t* from, DevicePlane source, global float* to, DevicePlane small) {
+// `small` has the planes of Y, U and V below each other.
+kernel void reduce_luma(PLANE_ARGUMENTS(const uint8_t, luma), PLANE_ARGUMENTS(float, small)) {
     const int first = get_global_id(0) * samples_at_once;
-    if (first < small.width - 2 * chroma_radius) reduce(from, source, 4, first, get_global_id(1), to, small);
+    if (first < small_plane.width - 2 * chroma_radius)
+        reduce(luma, luma_plane, 4, first, get_global_id(1), small, small_plane);
 }
-kernel void reduce_chroma(global const uint8_t* from, DevicePlane source, global float* to,
-                          DevicePlane small) {
+kernel void reduce_chroma(PLANE_ARGUMENTS(const uint8_t, chroma), PLANE_ARGUMENTS(float, small)) {
     const int first = get_global_id(0) * samples_at_once;
-    if (first < small.width - 2 * chroma_radius)   // below luma
-        reduce(from, source, 2, first, get_global_id(1), to + small.height / 3 * small.stride, small);
-}
-
-kernel void smooth_chroma(global const float* planes, DevicePlane small, global const float* variance,
-                          DevicePlane blocks, DenoiseChromaStrengths strengths, global float* to,
-                          DevicePlane smoothed) {
-    const int first = get_global_id(0) * samples_at_once;
-    if (first < smoothed.width)
-        smooth(planes, small, variance, blocks, strengths, first, get_global_id(1), to, smoothed);
+    global float* const below_luma = small + small_plane.height / 3 * small_plane.stride;
+    if (first < small_plane.width - 2 * chroma_radius)
+        reduce(chroma, chroma_plane, 2, first, get_global_id(1), below_luma, small_plane);
 }
 
-kernel void enlarge_chroma(global const float* planes, DevicePlane small, global uint8_t* to,
-                           DevicePlane destination) {
+kernel void smooth_chroma(PLANE_ARGUMENTS(const float, small), PLANE_ARGUMENTS(const float, variance),
+                          DenoiseChromaStrengths strengths, PLANE_ARGUMENTS(float, smoothed)) {
     const int first = get_global_id(0) * samples_at_once;
-    if (first < small.width) enlarge(planes, small, first, get_global_id(1), to, destination);
+    if (first < smoothed_plane.width)
+        smooth(small, small_plane, variance, variance_plane, strengths, first, get_global_id(1), smoothed,
+               smoothed_plane);
+}
+
+kernel void enlarge_chroma(PLANE_ARGUMENTS(const float, small), PLANE_ARGUMENTS(uint8_t, chroma)) {
+    const int first = get_global_id(0) * samples_at_once;
+    if (first < small_plane.width) enlarge(small, small_plane, first, get_global_id(1), chroma, chroma_plane);
 }

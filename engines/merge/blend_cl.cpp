@@ -1,5 +1,7 @@
 #include "engines/merge/blend_cl.h"
 
+#include "engines/merge/blend.clh"
+
 BlendCl::BlendCl(ko_qv_opencl_handler& device)
     : device_(device),
       block_luma_(device, "engines/merge/blend", "block_luma"),
@@ -34,10 +36,10 @@ DeviceImage<float> BlendCl::run(const DeviceNv12<const uint8_t>& base,
     const DeviceImage<uint8_t> weights[] = {weights_of(0), weights_of(1)};
 
     const int base_weight = 256 * weight_one(means.size());
-    const auto run = [&](const auto& plane, const auto& first, const auto& second, const auto& to,
+    const auto run = [&](const auto& plane, const auto& second, const auto& third, const auto& to,
                          int channels) {
-        blend_.run(to.size(), plane, first, second, weights[0], weights[1], is_warped[0], is_warped[1],
-                   base_weight, channels, noise, to);
+        const BlendedThree how{is_warped[0], is_warped[1], base_weight, noise, channels};
+        blend_.run(to.size(), plane, second, weights[0], third, weights[1], how, to);
     };
     run(base.luma, others[0].luma, others[1].luma, out.luma, 1);
     run(base.chroma, others[0].chroma, others[1].chroma, out.chroma, 2);

@@ -14,7 +14,6 @@ void ChromaBlendCl::run(const DeviceNv12<uint8_t>& dark, const DeviceNv12<const 
                         const DeviceNv12<uint8_t>& bright, const ChromaBlendSettings& settings,
                         const DeviceNv12<uint8_t>& picture) {
     const ZelSize size = picture.luma.size();
-    // For each block; a picture is four of the kernel's arguments: luma, its layout, chroma, its layout.
     blend_.run({(size.width + 1) / 2, (size.height + 1) / 2}, dark, middle, bright,
                table(device_, settings.stages[0].weights(Arithmetic::single_precision)),
                table(device_, settings.stages[1].weights(Arithmetic::single_precision)), linear_, codes_,

@@ -10,8 +10,8 @@ kernel void ghosts_found(NV12_ARGUMENTS(const uint8_t, reference), constant Degh
 }
 
 // box_with_gain. A group sums up columns of 2 * radius + 1 samples, then the boxes that these make.
-kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int gain, int inverted,
-                    global uint8_t* to, DevicePlane same_map) {
+kernel void amplify(PLANE_ARGUMENTS(const uint8_t, from), int radius, int gain, int inverted,
+                    PLANE_ARGUMENTS(uint8_t, to)) {
     enum { reach = (group_columns - group_boxes) / 2 };
     local uint16_t columns[group_columns + 2 * reach];   // The last ones are read, but make no box.
     const int own = get_local_id(0) * samples_at_once, step = get_local_size(0) * samples_at_once;
@@ -20,7 +20,7 @@ kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int
         uint8_t row[samples_at_once];
         uint16_t sums[samples_at_once] = {0};
         for (int below = -radius; below <= radius; ++below) {
-            load_bytes(from, map, first + x - reach, y + below, samples_at_once, row);
+            load_bytes(from, from_plane, first + x - reach, y + below, samples_at_once, row);
             for (int i = 0; i < samples_at_once; ++i) sums[i] += row[i];
         }
         for (int i = 0; i < samples_at_once; ++i) columns[x + i] = sums[i];
@@ -34,7 +34,7 @@ kernel void amplify(global const uint8_t* from, DevicePlane map, int radius, int
         for (int j = reach - radius; j <= reach + radius; ++j)
             for (int i = 0; i < samples_at_once; ++i) box[i] += columns[x + i + j];
         for (int i = 0; i < samples_at_once; ++i) results[i] = amplified(box[i], area, gain, inverted);
-        store_bytes(results, min((int)samples_at_once, (int)group_boxes), to, map, first + x, y);
+        store_bytes(results, min((int)samples_at_once, (int)group_boxes), to, to_plane, first + x, y);
     }
 }
 

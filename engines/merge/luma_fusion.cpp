@@ -109,12 +109,12 @@ std::vector<Plane<const uint8_t>> gaussian_pyramid(Plane<const uint8_t> picture,
 }
 
 // Looks up the weights, for which `scratch` has room.
-VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, int gain, int width,
+VECTOR_CODE void fuse_row(FusedRows rows, const ExposureWeights& weights, LevelSettings settings, int width,
                           int16_t* scratch, uint8_t* out) {
     look_up(weights.dark, rows.dark, scratch, width);
     look_up(weights.middle, rows.middle, scratch + width, width);
     rows.dark_weights = scratch, rows.middle_weights = scratch + width;
-    fuse_samples(rows, gain, weights.by_most_bright(), width, out);
+    fuse_samples(rows, settings, width, out);
 }
 }
 
@@ -139,7 +139,7 @@ LumaPyramids ko_qv_luma_processing_host(const Exposures& exposures, const Exposu
     for (int level = smallest; level >= 0; --level) {
         const Plane<uint8_t> to = result(level);
         const int width = to.width;
-        const int gain = weights.gain(level, smallest);
+        const LevelSettings settings{weights.gain(level, smallest), weights.by_most_bright()};
         parallel_for_bands(to.height, band, [&](int begin, int end) {
             const Image<int16_t> expanded({width, 4}), scratch({3 * width + 4, 1});
             if (level == smallest)
@@ -155,7 +155,7 @@ LumaPyramids ko_qv_luma_processing_host(const Exposures& exposures, const Exposu
                 const auto smaller = [&](int i) { return expanded->row(i); };   // 0 for the smallest level
                 const FusedRows rows{seen(0),    seen(1),    seen(2), smaller(0), smaller(1),
                                      smaller(2), smaller(3), {},      {}};
-                fuse_row(rows, weights, gain, width, scratch->data, to.row(y));
+                fuse_row(rows, weights, settings, width, scratch->data, to.row(y));
             }
         });
     }

@@ -1,18 +1,11 @@
 #include "engines/merge/luma_fusion_cl.h"
 
+#include "engines/merge/luma_fusion.clh"
+
 LumaFusionCl::LumaFusionCl(ko_qv_opencl_handler& device)
     : device_(device),
       reduce_(device, "engines/merge/luma_fusion", "reduce"),
       fuse_(device, "engines/merge/luma_fusion", "fuse") {}
-
-namespace {
-struct Level {
-    Level(const DeviceMemory& memory, DevicePlane plane) : memory(memory.get()), plane(plane) {}
-    template <class Sample> Level(const DeviceImage<Sample>& image) : Level(image.memory(), image.plane()) {}
-    cl_mem memory;
-    DevicePlane plane;
-};
-}
 
 void LumaFusionCl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const uint8_t>& middle,
                        const DeviceImage<uint8_t>& bright, const LumaBlendSettings& settings,
@@ -20,31 +13,31 @@ void LumaFusionCl::run(const DeviceImage<uint8_t>& dark, const DeviceImage<const
     const PyramidLayout layout = luma_pyramid_layout(out.size());
     const auto& pyramids = pyramids_.of_size(device_, layout.buffer);
 
-    std::vector<Level> levels[] = {{dark}, {middle}, {bright}, {out}};
-    for (int i = 0; i < 4; ++i)
-        for (const ZelRect& rect : layout.levels) {
-            const int stride = pyramids[i].plane().stride;
-            const Level level(pyramids[i].memory(),
-                              {rect.y * stride + rect.x, rect.width, rect.height, stride});
-            const Level larger = levels[i].back();
-            if (i < 3)
-                reduce_.run({rect.width, rect.height}, larger.memory, larger.plane, level.memory,
-                            level.plane);
-            levels[i].push_back(level);
-        }
+    // From the full size down to the smallest level, and then an empty plane: below that, nothing is left.
+    std::vector<DeviceImage<const uint8_t>> exposures[] = {{dark}, {middle}, {bright}};
+    std::vector<DeviceImage<uint8_t>> results{out};
+    const auto add_levels = [&](auto& levels, const DeviceImage<uint8_t>& pyramid) {
+        const int stride = pyramid.plane().stride;
+        for (const auto& [x, y, width, height] : layout.levels)
+            levels.emplace_back(pyramid.memory(), DevicePlane{y * stride + x, width, height, stride});
+        levels.emplace_back();
+    };
+    const int smallest = layout.levels.size();
+    for (int i = 0; i < 3; ++i) {
+        add_levels(exposures[i], pyramids[i]);
+        for (int level = 1; level <= smallest; ++level)
+            reduce_.run(exposures[i][level].size(), exposures[i][level - 1], exposures[i][level]);
+    }
+    add_levels(results, pyramids[3]);
 
     const ExposureWeights weights(settings);
     const DeviceMemory of_dark = DeviceMemory::copy_of(device_, &weights.dark, sizeof weights.dark),
                        of_middle = DeviceMemory::copy_of(device_, &weights.middle, sizeof weights.middle);
-    const int smallest = layout.levels.size();
+    const auto& [darks, middles, brights] = exposures;
     for (int i = smallest; i >= 0; --i) {
-        const DevicePlane plane = levels[3][i].plane;
-        const int smaller = std::min(i + 1, smallest);
-        const DevicePlane smaller_plane = i < smallest ? levels[3][smaller].plane : DevicePlane{};
-        fuse_.run({(plane.width + 1) / 2, plane.height}, levels[0][i].memory, levels[0][i].plane,
-                  levels[1][i].memory, levels[1][i].plane, levels[2][i].memory, levels[2][i].plane,
-                  levels[0][smaller].memory, levels[1][smaller].memory, levels[2][smaller].memory,
-                  smaller_plane, levels[3][smaller].memory, of_dark, of_middle, weights.gain(i, smallest),
-                  weights.by_most_bright(), levels[3][i].memory, plane);
+        const auto [width, height] = results[i].size();
+        const LevelSettings level{weights.gain(i, smallest), weights.by_most_bright()};
+        fuse_.run({(width + 1) / 2, height}, darks[i], middles[i], brights[i], darks[i + 1], middles[i + 1],
+                  brights[i + 1], results[i + 1], of_dark, of_middle, level, results[i]);
     }
 }

@@ -29,8 +29,7 @@ static inline uint64_t best_in_column(local const BlockSample* block, local cons
 }
 
 // A group for each block
-kernel void blocks_found(global const uint8_t* samples, DevicePlane plane,
-                         global const uint8_t* other_samples, DevicePlane other,
+kernel void blocks_found(PLANE_ARGUMENTS(const uint8_t, samples), PLANE_ARGUMENTS(const uint8_t, other),
                          global const BlockVector* predictions, global BlockVector* found) {
     local BlockSample block[block_samples], vicinity[vicinity_width * vicinity_height];
     local uint64_t ranks[columns_tried];
@@ -39,8 +38,8 @@ kernel void blocks_found(global const uint8_t* samples, DevicePlane plane,
     const int item = get_local_id(0), items = get_local_size(0);
     const int x = get_group_id(0), y = get_group_id(1), i = y * get_num_groups(0) + x;
     const int dx = whole_sample(predictions[i].x), dy = whole_sample(predictions[i].y);
-    copy_part(samples, plane, (int2)(x, y) * block_side, (int2)(block_side, block_side), block);
-    copy_part(other_samples, other,
+    copy_part(samples, samples_plane, (int2)(x, y) * block_side, (int2)(block_side, block_side), block);
+    copy_part(other, other_plane,
               (int2)(x * block_side + dx - reach_across - 1, y * block_side + dy - reach_down - 1),
               (int2)(vicinity_width, vicinity_height), vicinity);
     barrier(CLK_LOCAL_MEM_FENCE);

@@ -68,11 +68,9 @@ static inline void warp(global const uint8_t* from, DevicePlane source, Motion m
         for (int channel = 0; channel < channels; ++channel) out[i * channels + channel] = warped[channel][i];
 }
 
-kernel void warp_luma(global const uint8_t* from, DevicePlane source, Motion motion, global uint8_t* to,
-                      DevicePlane destination) {
-    warp(from, source, motion, to, destination, 1);
+kernel void warp_luma(PLANE_ARGUMENTS(const uint8_t, from), Motion motion, PLANE_ARGUMENTS(uint8_t, to)) {
+    warp(from, from_plane, motion, to, to_plane, 1);
 }
-kernel void warp_colours(global const uint8_t* from, DevicePlane source, Motion motion, global uint8_t* to,
-                         DevicePlane destination) {
-    warp(from, source, motion, to, destination, 2);
+kernel void warp_colours(PLANE_ARGUMENTS(const uint8_t, from), Motion motion, PLANE_ARGUMENTS(uint8_t, to)) {
+    warp(from, from_plane, motion, to, to_plane, 2);
 }

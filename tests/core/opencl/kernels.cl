@@ -1,10 +1,9 @@
 #include "core/opencl/host_and_device.clh"
 
-kernel void halve(global const uint16_t* from, DevicePlane source, global uint16_t* to,
-                  DevicePlane destination) {
+kernel void halve(PLANE_ARGUMENTS(const uint16_t, from), PLANE_ARGUMENTS(uint16_t, to)) {
     const int first = get_global_id(0) * samples_at_once, y = get_global_id(1);
-    const int end = min(first + samples_at_once, destination.width);
-    for (int x = first; x < end; ++x) to[place(destination, x, y)] = from[place(source, x, y)] / 2;
+    const int end = min(first + samples_at_once, to_plane.width);
+    for (int x = first; x < end; ++x) to[place(to_plane, x, y)] = from[place(from_plane, x, y)] / 2;
 }
 
 constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
