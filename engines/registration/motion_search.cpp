@@ -60,8 +60,8 @@ HalfPixels MotionSearch::find(VideoPyramids& pair, const MotionTuning& tuning) {
     }
 
     const Votes votes =
-        weigh(pair.long_level(finest_level + 4), pair.long_level(finest_level + 2), memory_, tuning);
-    const Vote vote = count(vectors, votes, tuning, was_clear_);
+        weigh_votes(pair.long_level(finest_level + 4), pair.long_level(finest_level + 2), memory_, tuning);
+    const Vote vote = count_votes(vectors, votes, tuning, was_clear_);
     for_inner_blocks(blocks_, [&](int x, int y) {
         const auto [dx, dy] = vectors[y * blocks_.width + x];
         memory_.agreed->row(y)[x] =

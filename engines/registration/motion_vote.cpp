@@ -16,8 +16,8 @@ static int variance(Plane<const uint8_t> plane, int x, int y) {
     return 9 * squares - sum * sum;
 }
 
-Votes weigh(Plane<const uint8_t> exposure, Plane<const uint8_t> detail, const MotionMemory& memory,
-            const MotionTuning& tuning) {
+Votes weigh_votes(Plane<const uint8_t> exposure, Plane<const uint8_t> detail, const MotionMemory& memory,
+                  const MotionTuning& tuning) {
     const ZelSize blocks = exposure.size();
     const float vote = 1.0f / ((blocks.width - 2) * (blocks.height - 2));
     Image<int> variances(detail.size());
@@ -84,7 +84,7 @@ struct Histogram1D {
 
 // How far a camera at rest seems to move, and how far a hand shakes one between two exposures: in half pixels
 constexpr int farthest_at_rest = 6, hand = 64;
-constexpr int near = 6;   // to a motion: votes for the same one
+constexpr int near = 6;   // So near to each other, votes are for the same motion.
 
 // Counts motions in both directions, as far as a hand shakes a camera.
 class Histogram2D {
@@ -124,7 +124,7 @@ class Histogram2D {
         for (int x = -farthest; x <= farthest; ++x)
             for (int y = -farthest; y <= farthest; ++y)
                 if (const float here = smooth[entry(x, y)]; here > most) most = here, best = {x, y};
-        // Next to something larger it is the foot of another peak, beyond those that were looked at.
+        // With a larger entry beside it, this is only the foot of a peak that lies beyond `farthest`.
         for (int y = best.y - reach; y <= best.y + reach; ++y)
             for (int x = best.x - reach; x <= best.x + reach; ++x)
                 if (smooth[entry(x, y)] > most) return {{0, 0}, 0};
@@ -136,8 +136,20 @@ class Histogram2D {
 };
 }
 
-Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const MotionTuning& tuning,
-           bool last_was_clear) {
+// What the blocks weigh together that moved nearly so
+static float weight_near(HalfPixels motion, const std::vector<BlockVector>& vectors, const Votes& votes) {
+    const ZelSize blocks = votes.weights->size();
+    float sum = 0;
+    for_inner_blocks(blocks, [&](int x, int y) {
+        const auto [dx, dy] = vectors[y * blocks.width + x];
+        if (std::max(std::abs(dx - motion.x), std::abs(dy - motion.y)) <= near)
+            sum += votes.weights->row(y)[x];
+    });
+    return sum;
+}
+
+Vote count_votes(const std::vector<BlockVector>& vectors, const Votes& votes, const MotionTuning& tuning,
+                 bool last_was_clear) {
     const ZelSize blocks = votes.weights->size();
     Histogram1D across, down;
     Histogram2D both;
@@ -165,16 +177,17 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     const float motion_min_area = tuning.motion_min_area(last_was_clear);
     if (moving > motion_min_area && outweighs(still.weight + votes.undecided)) return most;
 
-    // In a room with plain walls few blocks can tell, and they are enough if they agree: so many more as the
-    // host asks for more than by default. Where only a person moves, some of what is behind stays at rest.
+    // In a room with plain walls few blocks can tell, and they are enough if they agree. What a host asks for
+    // beyond the default, it gets here, too. Where only a person moves, some of what is behind stays at rest.
     constexpr float few = 1 / 32.0f;
     if (resting > few * all) return none;
     const float more = std::max(motion_min_area - MotionTuning().motion_min_area(last_was_clear), 0.0f);
     const bool few_agree = moving > few + more && outweighs(all - moving);
     if (few_agree && std::max(std::abs(x.motion), std::abs(y.motion)) <= hand) return most;
 
-    // What moved farther than a hand shakes a camera is a person, however large, if something else moved
-    // less: a window, or a picture on the wall. A few stray blocks are neither: then the camera pans.
+    // Most blocks moved farther than a hand shakes a camera. If some others agree on a smaller motion, such
+    // as those of a window or a picture on the wall, that is the camera's: somebody large walks by. If there
+    // are only a few stray ones, the camera pans.
     const Histogram2D::Peak shaken = both.peak(hand);
     const float textured = 1 - votes.undecided;
     if (shaken.weight > few * std::max(textured, 1 / 8.0f) + more && shaken.weight > all / 20)
@@ -182,11 +195,5 @@ Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const Mo
     if (!few_agree) return none;
     // Blocks on parallel lines, such as ropes before the sky, look the same all along them. They seem to have
     // moved far, too, but each to another place.
-    float same = 0;
-    for_inner_blocks(blocks, [&](int column, int row) {
-        const auto [dx, dy] = vectors[row * blocks.width + column];
-        if (std::max(std::abs(dx - x.motion), std::abs(dy - y.motion)) <= near)
-            same += votes.weights->row(row)[column];
-    });
-    return same > all / 6 ? most : none;
+    return weight_near(most.motion, vectors, votes) > all / 6 ? most : none;
 }

@@ -24,8 +24,8 @@ struct Votes {
     float undecided = 0;    // what blocks lost for bad exposure and for lack of detail
 };
 // `exposure` has a sample for each block, `detail` 4x4 of them.
-Votes weigh(Plane<const uint8_t> exposure, Plane<const uint8_t> detail, const MotionMemory& memory,
-            const MotionTuning& tuning);
+Votes weigh_votes(Plane<const uint8_t> exposure, Plane<const uint8_t> detail, const MotionMemory& memory,
+                  const MotionTuning& tuning);
 
 struct Vote {
     bool is_clear;
@@ -33,5 +33,5 @@ struct Vote {
     float range_x, range_y;   // in half pixels: blocks that are nearer agree with the motion
 };
 // Vectors in quarter samples of the half picture are half pixels of the whole one.
-Vote count(const std::vector<BlockVector>& vectors, const Votes& votes, const MotionTuning& tuning,
-           bool last_was_clear);
+Vote count_votes(const std::vector<BlockVector>& vectors, const Votes& votes, const MotionTuning& tuning,
+                 bool last_was_clear);

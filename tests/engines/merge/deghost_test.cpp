@@ -167,7 +167,7 @@ TEST(Deghost, BlocksAreComparedByTheFormula) {
             std::copy_n(reference[0][0], sizeof reference, matched[0][0]);
             match(&p.tables, matched);
             find_differences(frame, matched, &p.tables, differences, comparable);
-            weigh(differences, &p.tables, arithmetic, luma, chroma);
+            weigh_differences(differences, &p.tables, arithmetic, luma, chroma);
             for (int i = 0; i < samples_at_once; ++i) {
                 int f[3][4], r[3][4], expected[3];
                 for (int pixel = 0; pixel < 4; ++pixel) {

@@ -39,7 +39,7 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
     for (const auto& c : cases) {
         std::vector<BlockVector> vectors(blocks.width * blocks.height, c.most);
         for (size_t i = 0; i < vectors.size(); i += 4) vectors[i] = c.others;
-        const Vote vote = count(vectors, votes(c.share, c.undecided), {}, true);
+        const Vote vote = count_votes(vectors, votes(c.share, c.undecided), {}, true);
         EXPECT_EQ(vote.is_clear, c.is_clear) << c.name;
         EXPECT_EQ(vote.motion.x, c.motion.x) << c.name;
         EXPECT_EQ(vote.motion.y, c.motion.y) << c.name;
@@ -50,7 +50,7 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
 TEST(MotionVote, AFastPanIsFollowedInSpiteOfStrayBlocks) {
     std::vector<BlockVector> vectors(blocks.width * blocks.height, {-80, 0});
     for (const int i : {25, 50, 75}) vectors[i] = {20, -6};
-    const Vote vote = count(vectors, votes(0.2f, 0.8f), {}, true);
+    const Vote vote = count_votes(vectors, votes(0.2f, 0.8f), {}, true);
     EXPECT_TRUE(vote.is_clear);
     EXPECT_EQ(vote.motion.x, -80);
 }
@@ -62,7 +62,7 @@ TEST(MotionVote, BlocksThatSlideAlongLinesDoNotAgree) {
         const int way = 100 + 7 * i % 60;
         vectors.push_back({static_cast<int16_t>(-way), static_cast<int16_t>(-2 * way)});
     }
-    const Vote vote = count(vectors, votes(0.1f, 0.9f), {}, true);
+    const Vote vote = count_votes(vectors, votes(0.1f, 0.9f), {}, true);
     EXPECT_FALSE(vote.is_clear);
     EXPECT_EQ(vote.motion.x, 0);
 }
@@ -73,10 +73,11 @@ TEST(MotionVote, HostsMaySayHowManyBlocksAMotionNeeds) {
     // Those that are enough by default are enough for hardly more, too.
     for (const auto& [needed, is_clear] :
          {std::pair{0.1f, true}, {0.11f, true}, {0.2f, false}, {2.0f, false}}) {
-        EXPECT_EQ(count(vectors, few, {.motion_min_area_low = needed}, true).is_clear, is_clear) << needed;
-        EXPECT_TRUE(count(vectors, few, {.motion_min_area_low = needed}, false).is_clear) << needed;
+        EXPECT_EQ(count_votes(vectors, few, {.motion_min_area_low = needed}, true).is_clear, is_clear)
+            << needed;
+        EXPECT_TRUE(count_votes(vectors, few, {.motion_min_area_low = needed}, false).is_clear) << needed;
     }
-    EXPECT_FALSE(count(vectors, few, {.motion_min_area_high = 2}, false).is_clear);
+    EXPECT_FALSE(count_votes(vectors, few, {.motion_min_area_high = 2}, false).is_clear);
 }
 
 TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {
@@ -85,7 +86,7 @@ TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {
     const auto exposure = picture_of<uint8_t>(blocks, [](int x, int) { return x < 4 ? 255 : 100; });
     const auto detail =
         picture_of<uint8_t>({48, 40}, [](int x, int y) { return x < 32 ? 100 : 80 + (x + y) % 2 * 40; });
-    const Votes votes = weigh(exposure, detail, memory, {});
+    const Votes votes = weigh_votes(exposure, detail, memory, {});
     EXPECT_EQ(votes.weights->row(5)[2], 0);
     EXPECT_EQ(votes.weights->row(5)[5], 0);
     EXPECT_FLOAT_EQ(votes.weights->row(5)[9], 1.0f / inner);
