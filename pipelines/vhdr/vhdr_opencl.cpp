@@ -19,7 +19,7 @@ struct Workshop {
         : device(device),
           accelerator(std::move(accelerator)),
           blocks{frame.width / 2, frame.height / 2},
-          moved(device, frame),
+          aligned(device, frame),
           ghosts(device, ghost_map_size(blocks)),
           found(device, {2 * ghosts.size().width, ghosts.size().height}),
           pairs_left(device, sizeof(int)) {
@@ -38,14 +38,14 @@ struct Workshop {
     const std::unique_ptr<MotionAccelerator> accelerator;   // null if there is none
     const ZelSize blocks;                                   // of 2x2 pixels
     Levels short_levels, long_levels;
-    const DeviceNv12<uint16_t> moved;   // the short exposure
+    const DeviceNv12<uint16_t> aligned;   // the short exposure
     const DeviceImage<uint16_t> ghosts, found;
     const DeviceMemory pairs_left;   // from pair to pair
     HostEvents pairs;
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
-        warped{device, merge, "warped"}, ghosts_found{device, merge, "ghosts_found"},
+        warped{device, merge, "warped"}, moved_found{device, merge, "moved_found"},
         ghosts_counted{device, merge, "ghosts_counted"}, ghosts_grown{device, merge, "ghosts_grown"},
         merged{device, merge, "merged"}, tones_mapped{device, tone_mapping, "tones_mapped"};
 };
@@ -81,13 +81,13 @@ class VhdrOpencl : public VhdrComposition {
 
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         seen_levels_.clear();
-        const auto& [luma, chroma] = shop_.moved;
+        const auto& [luma, chroma] = shop_.aligned;
         const VideoShift of_luma{2 * motion.x, 2 * motion.y, 1};
         shop_.warped.run(luma.size(), short_one_.luma, of_luma, luma);
         shop_.warped.run(chroma.size(), short_one_.chroma, VideoShift{motion.x, motion.y, 2}, chroma);
         const ZelSize map = shop_.ghosts.size();
-        shop_.ghosts_found.run_groups(map, ghost_blocks / shop_.device.samples_at_once, shop_.moved, of_luma,
-                                      long_one_, limits, shop_.found);
+        shop_.moved_found.run_groups(map, ghost_blocks / shop_.device.samples_at_once, shop_.aligned, of_luma,
+                                     long_one_, limits, shop_.found);
         shop_.ghosts_counted.run_groups({1, 1}, 64, shop_.found, shop_.pairs_left);
         shop_.ghosts_grown.run_items(map, shop_.found, shop_.pairs_left, shop_.ghosts);
         limits_ = limits;
@@ -95,7 +95,7 @@ class VhdrOpencl : public VhdrComposition {
     }
     void map_tones(const ToneCurves& curves) override {
         const auto& [luma, u, v] = picture_;
-        shop_.tones_mapped.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_, shift_,
+        shop_.tones_mapped.run(shop_.blocks, shop_.aligned, long_one_, shop_.ghosts, limits_, shift_,
                                DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma, u, v);
     }
     void finish() override {
@@ -104,9 +104,9 @@ class VhdrOpencl : public VhdrComposition {
     }
 
     std::array<Plane<const uint16_t>, 3> merged() override {
-        for (DeviceImage<uint16_t>& colour : merged_) colour = {shop_.device, shop_.moved.luma.size()};
+        for (DeviceImage<uint16_t>& colour : merged_) colour = {shop_.device, shop_.aligned.luma.size()};
         const auto& [red, green, blue] = merged_;
-        shop_.merged.run(shop_.blocks, shop_.moved, long_one_, shop_.ghosts, limits_, shift_, red, green,
+        shop_.merged.run(shop_.blocks, shop_.aligned, long_one_, shop_.ghosts, limits_, shift_, red, green,
                          blue);
         for (int i = 0; i < 3; ++i) seen_colours_[i] = merged_[i].map();
         return {seen_colours_[0], seen_colours_[1], seen_colours_[2]};
