@@ -280,6 +280,27 @@ TEST(Deghost, GhostsAreReplacedByTheFormula) {
     }
 }
 
+// The darker a wall is, the less of its texture the reference shows. The frame is four times as bright and
+// keeps its own, but not somebody who moved, and differs little more.
+TEST(Deghost, ABrighterFrameKeepsTheTextureOfShadows) {
+    constexpr ZelSize size{320, 96};
+    constexpr int shown = 6, matched = 27, texture = 22, somebody = 65;
+    Histogram of_reference{}, of_frame;
+    std::fill_n(of_reference.begin(), 64, 40);
+    of_frame.fill(10);
+    const Distribution r = ko_qv_histogram_cdf(of_reference, 28), f = ko_qv_histogram_cdf(of_frame, 28);
+    const DeghostParams params(DeghostSettings(false, 145, 145), {r, r, r}, {f, f, f});
+    const auto wall = [](int x) { return matched + (x / 8 % 2 ? texture : -texture); };
+    Nv12Image reference = flat(size, 128), frame = flat(size, 128);
+    reference.luma = picture_of<uint8_t>(size, [](int, int) { return shown; });
+    for (const Arithmetic arithmetic : both) {
+        frame.luma = picture_of<uint8_t>(size, [&](int x, int) { return x < 60 ? somebody : wall(x); });
+        ko_qv_deghost_host(reference, params, arithmetic, frame);
+        for (int x = 0; x < 40; ++x) EXPECT_NEAR(frame.luma->row(48)[x], matched, 2) << x;
+        for (int x = 120; x < size.width; ++x) EXPECT_EQ(frame.luma->row(48)[x], wall(x)) << x;
+    }
+}
+
 TEST(Deghost, WhatMovedAtTheEdgeIsGoneFromTheFirstRow) {
     constexpr ZelSize size{200, 120};
     const Nv12Image reference = flat(size, 128);

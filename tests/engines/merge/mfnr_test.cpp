@@ -266,6 +266,26 @@ TEST(Mfnr, ADarkWallLosesItsNoiseBesideBlack) {
     EXPECT_LT(std::sqrt(squares / size.height / 48), 2);
 }
 
+// Cameras brighten what their lenses leave dark at the edge, and the noise there. It is noise all the same:
+// three frames leave 1 / sqrt(3) of it.
+TEST(Mfnr, TheNoiseAtTheEdgeIsAveragedToo) {
+    constexpr ZelSize size{640, 240};
+    constexpr int edge = 160;
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 4);
+    std::vector<Nv12Image> images;
+    for (int i = 0; i < 3; ++i) {
+        images.push_back(flat(size, 128));
+        images[i].luma = picture_of<uint8_t>(
+            size, [&](int x, int) { return std::lround(100 + (x < edge ? 1.4f : 1) * noise(random)); });
+    }
+    const Average average = ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32);
+    double squares = 0;
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 0; x < edge - 8; ++x) squares += std::pow(average.picture.luma->row(y)[x] - 100, 2);
+    EXPECT_LT(std::sqrt(squares / size.height / (edge - 8)) / (1.4 * 4), 0.585);
+}
+
 // The warp puts edges up to half a pixel away, which is no motion: all frames count beside a lit window.
 TEST(Mfnr, ALitWindowHasNoNoiseAroundIt) {
     constexpr ZelSize size{640, 240};

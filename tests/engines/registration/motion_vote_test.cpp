@@ -32,6 +32,8 @@ TEST(MotionVote, ChoosesOneMotionOrNone) {
         {"hardly any votes", {40, 0}, {40, 0}, 0.03f, 0, false, {0, 0}, 18},
         {"a room with plain walls", {40, 0}, {-90, 300}, 0.1f, 0.9f, true, {40, 0}, 18},
         {"nothing but a small window", {30, 4}, {30, 4}, 0.02f, 0.98f, true, {30, 4}, 15},
+        {"a pan past a picture on a plain wall", {80, 0}, {80, 0}, 0.04f, 0.96f, true, {80, 0}, 30},
+        {"a bird that flies past a plain wall", {80, 0}, {80, 0}, 0.025f, 0.975f, false, {0, 0}, 30},
         {"a person before a plain wall", {40, 0}, {0, 0}, 0.2f, 0.8f, false, {0, 0}, 18},
         {"a slower one", {8, 0}, {0, 0}, 0.2f, 0.8f, false, {0, 0}, 8.4f},
         {"one who runs past a window", {-260, 0}, {20, -6}, 0.2f, 0.8f, true, {20, -6}, 12},
