@@ -14,7 +14,7 @@ struct Logger {
     std::unique_ptr<FILE, int (*)(FILE*)> file;   // null where the host receives the lines
 };
 std::unique_ptr<Logger> logger;
-// Of the picture that this thread composes: the second it began in, times 1000, and its number in that
+// When this thread began to compose its picture: 1000 times the second, and the picture's number within that
 // second, from 0 on
 thread_local int64_t dump_time;
 

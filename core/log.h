@@ -58,9 +58,10 @@ LogLevel ko_qv_log_get_level();
 // Where dumps go. Null without a logger: nothing is dumped.
 const char* ko_qv_log_get_dump_dir();
 // The time that their names carry: when this thread began to compose its picture. Further pictures of the
-// same second are numbered, as in 20240131_235959_2. Others that help it in a loop don't know that time, so
+// same second are numbered, as in 20240131_235959_2. Threads that help with a loop don't know that time, so
 // they write no dumps.
 std::string ko_qv_log_get_timestamp();
 void ko_qv_log_update_timestamp();   // for the next picture
-// Now, or as soon after it as no thread has been given yet. `latest` keeps what was given last.
+// A time that no caller has been given yet: `now`, or as soon after it as there is one. `latest` holds the
+// one that was given last.
 int64_t unused_time(std::atomic<int64_t>& latest, int64_t now);

@@ -31,8 +31,8 @@ template <class Filter> void filter_colours(Frame src, Nv12<uint8_t> dst, const 
     });
 }
 
-// The same in two steps, for callers that need the lines themselves. The samples around a block follow the
-// line a * sample / 2^15 + b / 2^7.
+// ko_qv_guided_filter_tiled in two steps, for callers that need the lines themselves. The samples around a
+// block follow the line a * sample / 2^15 + b / 2^7.
 struct Lines {
     Lines(Plane<const uint8_t> plane, const GuidedFilterParams& params);
     Grid<uint16_t> a, b;
@@ -41,8 +41,9 @@ void follow_lines(const Lines& lines, const GuidedFilterParams& params, Plane<co
                   Plane<uint8_t> dst);
 inline float on_line(float a, float b, float sample) { return (a * sample + b * 256) / 32768; }
 
-// A line for each 2x2 samples, by the 5x5 around the first of them, and an epsilon for each block of 4x4 or
-// 8x8 samples, in units of 1 / epsilon_one. The grid has a margin of 1. The planes are distinct.
+// The same kind of filter, where noise differs within the picture: it has an epsilon for each block of 4x4 or
+// 8x8 samples, in units of 1 / epsilon_one, and a line for each 2x2 samples, by the 5x5 around the first of
+// them. The grid has a margin of 1. The planes are distinct.
 inline constexpr int epsilon_one = 16;
 void smooth_by_epsilons(const Grid<uint16_t>& epsilons, int block, Plane<const uint8_t> src,
                         Plane<uint8_t> dst);

@@ -122,8 +122,8 @@ VECTOR_CODE void enhance_row(const Layers& layers, const SceCurve& curve, int y,
 }
 }
 
-// A scene is entirely dark when more than these shares of its pixels are no brighter than these levels, and
-// not at all when one of them is down to `least`.
+// How many of a scene's pixels are no brighter than each level. If more than `share` of them are, for all
+// three levels, it is entirely dark. If for one level that is only `least`, it isn't dark at all.
 static constexpr struct {
     uint8_t level;
     double least, share;

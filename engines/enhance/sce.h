@@ -6,7 +6,7 @@
 #include "core/view.h"
 #include "engines/enhance/sce_settings.h"
 
-// More than 1 where nearly all tones are dark. At 0 and below, a scene isn't dark at all.
+// How dark a scene is: not at all up to 0, entirely from 1 on
 double darkness_of(Plane<const uint8_t> luma);
 // The tuned `gce_p`, or down to 0.1 in dark scenes: these are lifted more.
 float gce_p_for(Plane<const uint8_t> luma, float gce_p);

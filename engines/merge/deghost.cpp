@@ -46,9 +46,10 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
     const Image<uint8_t>& comparable_grown = scratch;
     const bool is_whole = arithmetic == whole_numbers, has_mask = params.tables.use_exclusion_mask;
+    // The image-processing unit always multiplies weights by this map, and 255 / 256 isn't quite 1.
     if (has_mask)
         grow_comparable(comparable, amplify, comparable_grown);
-    else if (is_whole)   // weights are always multiplied by `comparable` then, and 255 / 256 isn't quite 1
+    else if (is_whole)
         for (int y = 0; y < size.height; ++y) std::fill_n(comparable_grown->row(y), size.width, 255);
     replace(matched, {luma->data, chroma->data, has_mask || is_whole ? comparable_grown->data : nullptr, map},
             params.motion, frame);

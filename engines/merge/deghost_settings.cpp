@@ -151,7 +151,8 @@ std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const Deg
     if (count_of(of_reference) < pixels / 4) return {};
     SceneAtRest scene{distributions(of_reference), distributions(of_frame),
                       median_colour(of_white, pixels / 100)};
-    // Before a white wall, only somebody who moves tells how the other levels match.
+    // If nearly all that rests is a white wall, only somebody who moves before it has other levels. So all
+    // pixels tell how levels match.
     if (count_of(of_reference) - count_of(of_white) < pixels / 20)
         scene.reference = ko_qv_calc_deghost_rgb_cdf(reference),
         scene.frame = ko_qv_calc_deghost_rgb_cdf(frame);
@@ -192,7 +193,8 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
         of_reference += count * level;
         of_frame += count * match[level];
     }
-    if (of_reference == 0) {   // as of a plain wall: its own level tells, unless it is cut off
+    // A plain wall has hardly more than one level, which tells the proportion unless it is cut off.
+    if (of_reference == 0) {
         const int median =
             std::lower_bound(reference.begin(), reference.end(), reference[255] / 2) - reference.begin();
         if (median == 0 || median >= first_white) return;
@@ -205,7 +207,7 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
 
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
     constexpr int dark = 24, almost_white = 234;   // levels of the reference
-    // White itself matches the mean of what the frame shows there. A level below tells the least.
+    // White itself matches the mean of all that the frame shows there. A level just below it tells the least.
     const int white = std::min(match[almost_white] * 255 / almost_white, 255);
     return {low, high, match[dark], static_cast<uint8_t>(white)};
 }
@@ -215,7 +217,9 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
                              const Motion& undone)
     : settings(s), motion(undone), first_white(find_first_white(reference[1])) {
     tables.white_start = white ? first_white - 16 : 255;
-    tables.lamp = white ? cut_off : 0;   // Where little is white, it is lamps.
+    // Where hardly any pixels of the reference are white, most of them show lamps. So each channel that is
+    // white in both frames may be a lamp's.
+    tables.lamp = white ? cut_off : 0;
     tables.use_exclusion_mask = settings.use_exclusion_mask;
     tables.luma_ramp = settings.luma.weights();
     tables.chroma_ramp = settings.chroma.weights();
@@ -240,10 +244,10 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
 
 DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame) {
     DeghostTables& tables = params.tables;
-    tables.lamp = cut_off;   // as if white were known
+    tables.lamp = cut_off;   // The image-processing unit's program knows no other level.
     if (tables.white_start == 255) return params;
     const ZelSize size = size_in_blocks(reference);
-    const int step = 1 + size.height / 256;   // Some rows are enough.
+    const int step = 1 + size.height / 256;   // Some hundred rows tell enough.
     const auto count = [&](int first, int row, auto& counts) {
         if (row % step) return;
         uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once];

@@ -49,7 +49,7 @@ std::optional<SceneAtRest> scene_at_rest(Nv12<const uint8_t> reference, Nv12<con
 // `low` and `high` are levels of the frame; `match` leads to these from levels of the reference.
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high);
 
-constexpr int cut_off = 250;   // From this level on, most cameras' samples may be.
+constexpr int cut_off = 250;   // From this level on, most cameras may have cut a sample off.
 
 struct DeghostParams {
     DeghostParams() = default;   // to be filled from tables
@@ -63,7 +63,8 @@ struct DeghostParams {
     int first_white;   // from this level of the reference on, samples may be cut off
     DeghostTables tables;
 };
-// For targets that match each channel by its table alone: puts the transition to white into the tables. Each
-// level becomes as white as the pixels that have it are on average. Those that moved count most, as they are
-// replaced: water that is white in blue alone would turn cyan if a white sky told how.
+// For targets that match each channel by its table alone, whatever the others show: puts the transition to
+// white into the tables. Each level becomes as white as the pixels that have it are on average. Those that
+// moved count most, as they are the ones that are replaced. Otherwise, a white sky would tell how blue
+// matches, and moving water that is white in blue alone would turn cyan.
 DeghostParams by_tables_alone(DeghostParams params, Nv12<const uint8_t> reference, Nv12<const uint8_t> frame);

@@ -40,6 +40,7 @@ using Exposures = std::array<Plane<const uint8_t>, 3>;   // dark, middle, bright
 PyramidLayout luma_pyramid_layout(ZelSize picture);
 using LumaPyramids = std::array<Image<uint8_t>, 4>;
 
-// Gives the pyramids that it made on the way, for whoever looks for faults.
+// All have the size of `out`, which lies in other memory. Gives the pyramids that it made on the way, for
+// whoever looks for faults.
 LumaPyramids ko_qv_luma_processing_host(const Exposures& exposures, const ExposureWeights& weights,
                                         Arithmetic arithmetic, Plane<uint8_t> out);

@@ -21,7 +21,9 @@ namespace {
 constexpr int one = 8192;   // a weight of 1
 // one * e^-i, for frames that differ more and more
 constexpr int falling[] = {one, 3014, 1109, 408, 150, 55, 20, 7, 3, 1, 0};
-constexpr int only_blend = 128;   // in ghost maps, where 0 stands for the first frame alone
+// In maps of ghosts, a block with this value is averaged of all frames, and one with 0 is the first one's
+// alone.
+constexpr int no_ghost = 128;
 
 // Adds how much each block in a row differs, with one more pixel above and to the left. Luma counts by its
 // mean squared difference, noise included, as the settings expect. So that the colours' noise doesn't count
@@ -124,7 +126,7 @@ Image<uint16_t> ghost_map(Plane<const uint16_t> first_weights, const MfnrSetting
     const int threshold = static_cast<int>(s.ghost_ratio * one / 2), side = 2 * s.smooth_radius + 1;
     const Image<uint16_t> grown = box_filtered<uint16_t>(
         first_weights, s.erode_radius, [&](int weight) { return weight > threshold; },
-        [](int ghosts, int) { return ghosts ? 0 : only_blend; });
+        [](int ghosts, int) { return ghosts ? 0 : no_ghost; });
     return box_filtered<uint16_t>(
         Plane<const uint16_t>(grown), s.smooth_radius, [](int v) { return v; },
         [&](int sum, int) { return box_mean(sum, 1.0 / (side * side)); });
@@ -155,7 +157,7 @@ void reduce_weights(Plane<const uint16_t> ghosts, Plane<const float> noise, Bloc
             for (size_t i = 1; i < blocks.weights.size(); ++i) {
                 uint16_t& weight = blocks.weights[i]->row(y)[x];
                 const float difference = blocks.differences[i - 1]->row(y)[x], most = noise.row(y)[x];
-                weight = weight * ghosts.row(y)[x] / only_blend;
+                weight = weight * ghosts.row(y)[x] / no_ghost;
                 if (difference > most) weight = weight * most / difference;
                 first -= weight;
             }

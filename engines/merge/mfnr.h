@@ -28,5 +28,5 @@ struct Average {
     Grid<uint16_t> epsilons;   // of the filter that smooths away what noise is left in each block
 };
 Average ko_qv_mfnr(std::span<const AlignedFrame> frames, const MfnrSettings& settings);
-// The second half needs no frame any more: their memory is free for it.
+// Smooths away what noise is left. It needs the average alone, so the frames' memory may be gone.
 void sfnr(const Average& average, Nv12<uint8_t> out);
