@@ -49,8 +49,6 @@ std::optional<SceneAtRest> scene_at_rest(Nv12<const uint8_t> reference, Nv12<con
 // `low` and `high` are levels of the frame; `match` leads to these from levels of the reference.
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high);
 
-constexpr int cut_off = 250;   // From this level on, most cameras may have cut a sample off.
-
 struct DeghostParams {
     DeghostParams() = default;   // to be filled from tables
     // `motion` is the one that was undone; beyond the frame's border, nothing is known of it.

@@ -107,7 +107,7 @@ TEST(Deghost, TablesAloneGiveWhatMovedItsColour) {
 void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const DeghostParams& p,
                    Arithmetic arithmetic, int (&weights)[3]) {
     float difference[3], darker = 0, brighter = 0;   // than the reference tells
-    bool above[3], below[3], has_white = false, is_lamp = false;
+    bool above[3], below[3], has_white = false, is_lamp = false, is_cut_off = false;
     for (int c = 0; c < 3; ++c) {
         float seen = 0, matched = 0;
         for (int i = 0; i < 4; ++i) seen += frame[c][i], matched += reference[c][i];
@@ -121,11 +121,14 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
         difference[c] = above[c] && below[c] ? sign * std::max(size - margin, 0.0f) : 0;
         has_white = has_white || !below[c];
         is_lamp = is_lamp || (!below[c] && seen >= p.tables.lamp);
+        is_cut_off = is_cut_off || (!below[c] && seen >= 250);
         darker = std::max(darker, difference[c]), brighter = std::max(brighter, -difference[c]);
     }
     const bool apart = p.settings.use_exclusion_mask && has_white;
+    const float most_darker = is_lamp ? 120 : 52;
+    const float most_brighter = is_cut_off ? 120 : p.tables.lamp ? 64 : 40;
     const float beside_white =
-        std::max(darker > brighter ? darker - (is_lamp ? 120 : 52) : brighter - 64, 0.0f);
+        std::max(darker > brighter ? darker - most_darker : brighter - most_brighter, 0.0f);
     if (apart) std::fill_n(difference, 3, beside_white);
     const float r = difference[0], g = difference[1], b = difference[2];
     const auto size = [](float v) { return std::min(std::abs(int(std::nearbyint(v))), 255); };

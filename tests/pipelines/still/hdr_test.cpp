@@ -156,6 +156,36 @@ TEST_P(EveryHdr, ALampThatTurnsWhiteKeepsItsColour) {
     }
 }
 
+// Phones light up what is near white, here more so towards the right: the dark exposure is brighter there
+// than the middle one tells. A board comes from the middle exposure, a lamp from the dark one, and neither
+// has a seam.
+TEST_P(EveryHdr, WhatPhonesLightUpHasNoSeam) {
+    const struct {
+        const char* name;
+        Rgb left, right, middle;   // codes: the dark exposure's at both ends, and the middle one's
+    } cases[] = {{"board", {0.87f, 0.48f, 0.48f}, {0.87f, 0.6f, 0.6f}, {0.98f, 0.64f, 0.6f}},
+                 {"lamp", {1, 1, 0.55f}, {1, 1, 0.8f}, {1, 1, 0.7f}}};
+    const Surfaces surfaces(5);
+    for (const auto& [name, left, right, middle] : cases) {
+        // The image unit's program takes it that much is white, and then more may differ.
+        if (name == std::string("board") && GetParam() == KO_QV_TARGET_IPU) continue;
+        Burst burst(width, height, 3);
+        for (int i = 0; i < 3; ++i)
+            render(
+                [&](double x, double y) {
+                    if (std::abs(x - 320) >= 60 || std::abs(y - 100) >= 12)
+                        return srgb(surfaces(x, y) * 0.5f, 2 * (i - 1));
+                    const auto from_left = static_cast<float>((x - 260) / 120);
+                    return i == 0 ? mix(left, right, from_left) : i == 1 ? middle : Rgb{1, 1, 1};
+                },
+                {}, burst.frames[i]);
+        scale_postviews(burst);
+        ASSERT_EQ(compose(burst), 0);
+        for (int x = 280; x < 360; x += 2)
+            EXPECT_NEAR(luma_at(*burst.out, x, 100), luma_at(*burst.out, 320, 100), 4) << name << ", " << x;
+    }
+}
+
 // Some cameras' white is darker than 255. Where the dark exposure shows nothing, a white sky is as dark as
 // beside it.
 TEST_P(EveryHdr, ACamerasOwnWhiteIsMatched) {
