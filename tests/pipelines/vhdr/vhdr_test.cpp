@@ -526,6 +526,31 @@ TEST_F(Vhdr, NothingIsSmearedAtTheEdgeBesideWhatMoved) {
     });
 }
 
+// There, the shifted short exposure has ended. Its mirror image stands for what is white in the long one, and
+// is never darker than that.
+TEST_F(Vhdr, WhiteAtTheEdgeHasNoStripes) {
+    constexpr ZelSize size{320, 240};
+    constexpr int white = 16384;   // of the long exposure, in the short one's light
+    const auto wall = [](int x, int y) { return 13000 + x % 64 * 100 + y % 64 * 150; };
+    const auto mirrored = [](int place, int length) {
+        return place < 0 ? -1 - place : std::min(place, 2 * length - 1 - place);
+    };
+    for (const int shift : {-20, 20}) {
+        const auto shown = [&](int x, int y) {
+            const int column = mirrored(x + shift, size.width), row = mirrored(y + shift, size.height);
+            const bool has_ended = column != x + shift || row != y + shift;
+            return std::max(wall(column, row), has_ended ? white : 0);
+        };
+        const auto short_one = grey(size, wall),
+                   long_one = grey(size, [&](int x, int y) { return 4 * shown(x, y); });
+        merge(short_one, long_one, {2 * shift, 2 * shift}, [&](const Colours& colours) {
+            for (int y = 0; y < size.height; ++y)
+                for (int x = 0; x < size.width; ++x)
+                    ASSERT_NEAR(colours[1].row(y)[x], shown(x, y), 50) << shift << ": " << x << ", " << y;
+        });
+    }
+}
+
 TEST(VhdrLog, TracesTheConfigurationAndDumpsPictures) {
     const SystemFolder folder("log_dest=0\nprint_vhdr_compose=on\ndump=d\n");
     ko_qv_context* context;
