@@ -386,20 +386,22 @@ template <class Light> std::array<Image<uint16_t>, 2> grey(ZelSize size, const L
 
 TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     constexpr ZelSize size{1000, 300};
-    constexpr int in_short = 800, in_long = 150, ratio = 4;   // where the thing is
+    constexpr int in_short = 800, in_long = 150, nearby = 164, ratio = 4;   // where the thing is
     const auto ball = [](int x, int y) { return std::hypot(x, y) < 50; };
     const auto pole = [](int x, int) { return std::abs(x) < 10; };
+    const auto door = [](int x, int) { return std::abs(x) < 130; };
     const struct {
         const char* name;
         bool (*is_thing)(int x, int y);
         int thing, wall;   // in the short exposure; from 16384 on, the long one is white
-        int shown;
+        int in_short, shown;
     } cases[] = {
-        {"black before grey", ball, 200, 10000, in_long},
-        {"black before white", ball, 200, 30000, in_short},
-        {"light grey before white", ball, 12000, 30000, in_short},
-        {"white before black", ball, 30000, 200, in_short},
-        {"a thin one before white", pole, 200, 30000, in_short},
+        {"black before grey", ball, 200, 10000, in_short, in_long},
+        {"black before white", ball, 200, 30000, in_short, in_short},
+        {"light grey before white", ball, 12000, 30000, in_short, in_short},
+        {"white before black", ball, 30000, 200, in_short, in_short},
+        {"a thin one before white", pole, 200, 30000, in_short, in_short},
+        {"a slow one before white", door, 200, 30000, nearby, nearby},
     };
     for (const auto& c : cases) {
         const auto take = [&](int place, int exposure) {
@@ -407,7 +409,7 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
                 return (c.is_thing(x - place, y - 150) ? c.thing : c.wall) * exposure;
             });
         };
-        const auto short_one = take(in_short, 1), long_one = take(in_long, ratio);
+        const auto short_one = take(c.in_short, 1), long_one = take(in_long, ratio);
         merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
             const Plane<const uint16_t> green = colours[1];
             int wrong = 0;
