@@ -15,7 +15,11 @@
  * three frames each, it holds up to 13 bytes a pixel, after small ones up to 26.
  *
  * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
- * time, several handles by several threads. Whatever an uninit function returns, the handle is gone. */
+ * time, several handles by several threads. Whatever an uninit function returns, the handle is gone.
+ *
+ * The library works on the threads of oneTBB, which ends the process if one can't be started: mind limits of
+ * processes and of address space. In a child (fork) of a process that has composed, it works on one thread,
+ * with handles that were not in use. The child ends with _exit: in exit, oneTBB may wait forever. */
 #ifndef KO_QV_H
 #define KO_QV_H
 

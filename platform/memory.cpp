@@ -17,6 +17,8 @@ void free_aligned(void* block) { free(block); }
 #include <mutex>
 #include <new>
 
+#include "platform/parallel.h"
+
 namespace {
 constexpr size_t least_plane = 128 << 10;
 constexpr size_t least_fetched = 2 << 20;
@@ -112,8 +114,9 @@ bool Planes::free(void* block) {
 }
 }
 
+// Where oneTBB is lost, small blocks lie among the planes, and those that it gave before are kept.
 void* allocate_aligned(size_t bytes, size_t alignment) {
-    if (bytes < least_plane) return scalable_aligned_malloc(bytes, alignment);
+    if (bytes < least_plane && may_use_tbb()) return scalable_aligned_malloc(bytes, alignment);
     try {
         return planes().allocate(bytes, alignment);
     } catch (const std::bad_alloc&) {
@@ -121,6 +124,6 @@ void* allocate_aligned(size_t bytes, size_t alignment) {
     }
 }
 void free_aligned(void* block) {
-    if (block && !planes().free(block)) scalable_aligned_free(block);
+    if (block && !planes().free(block) && may_use_tbb()) scalable_aligned_free(block);
 }
 #endif

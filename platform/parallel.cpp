@@ -1,11 +1,17 @@
 #include "platform/parallel.h"
 
+#include <pthread.h>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 
+#include <atomic>
 #include <utility>
 
 namespace {
+std::atomic<bool> tbb_was_used{false}, tbb_is_lost{false};
+[[maybe_unused]] const int at_fork =
+    pthread_atfork(nullptr, nullptr, [] { tbb_is_lost = tbb_was_used.load(); });
+
 thread_local bool in_loop = false;
 struct InLoop {
     const bool before = std::exchange(in_loop, true);
@@ -13,7 +19,17 @@ struct InLoop {
 };
 }
 
+bool may_use_tbb() {
+    if (tbb_is_lost) return false;
+    if (!tbb_was_used) tbb_was_used = true;
+    return true;
+}
+
 void parallel_for(int count, void (*call)(const void* body, int index), const void* body) {
+    if (!may_use_tbb()) {
+        for (int i = 0; i < count; ++i) call(body, i);
+        return;
+    }
     const auto loop = [=] {
         // An error in one body ends the loop around it, but none of the loops inside other bodies: these
         // would return half done, as if all were well.

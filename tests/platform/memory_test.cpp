@@ -64,7 +64,9 @@ TEST(PlatformMemory, PlanesTakeTheRoomOfOthersWhateverTheirSizes) {
 }
 
 TEST(PlatformMemory, AChildOfABusyProcessHasSomeToo) {
-    const auto use = [] { free_aligned(allocate_aligned(1 << 20, 64)); };
+    const auto use = [] {
+        for (const size_t bytes : {1 << 20, 1 << 16, 1 << 10}) free_aligned(allocate_aligned(bytes, 64));
+    };
     std::atomic<bool> is_over{false};
     std::thread busy([&] {
         while (!is_over) use();
