@@ -60,7 +60,8 @@ enum {
 
 /* Frames. Planes follow each other in one block, each with `height` rows of `stride` bytes but as stated.
  * Chroma of NV12 and 4:2:0 has width / 2 and height / 2 samples, rounded down. Where pixels share chroma,
- * both sides are at least 2. */
+ * both sides are at least 2. Codes of NV12 are those of JPEG files: BT.601 with luma from 0 to 255, and 128
+ * as the chroma of grey. */
 typedef enum ko_frame_format {
     ko_frame_format_nv12 = 0,   /* Y, then U and V interleaved, all rows `stride` apart */
     ko_frame_format_yuv420 = 1, /* Y, U, V; chroma rows stride / 2 apart, V at 5 * stride * height / 4 */
@@ -199,9 +200,10 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
  *
  * Exposures should lie about 2 stops apart: further apart, tones between them are lost.
  *
- * Postviews are the same pictures at a small size, all of one size: NV12, the inputs also packed 4:2:2.
- * The library measures brightness and colours on them. Output frames share no memory with inputs. The
- * pipeline reserves the right to use frames 0 and 2 and their postviews as working memory.
+ * Postviews are the same pictures at a small size, which is that of out_postview: NV12, the inputs also
+ * packed 4:2:2. The library measures brightness and colours on them: a quarter of the frames' width and
+ * height serves well, and from 128 columns on the size hardly matters. Output frames share no memory with
+ * inputs. The pipeline reserves the right to use frames 0 and 2 and their postviews as working memory.
  *
  * The reference stands in for an exposure that moved too far, or shows too little to tell. If both do, the
  * status is 16; it always is for pictures of less than 77 lines. */
@@ -222,15 +224,16 @@ KO_QV_API ko_qv_err ko_qv_hdr_compose(ko_qv_hdr* hdr, ko_frame* out, ko_frame* o
 KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
 
 /* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame that looks like the first
- * one, the reference. All have the size given to ko_qv_ull_init, and all postviews one size that is no
- * larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left out.
+ * one, the reference. All have the size given to ko_qv_ull_init, and all postviews the size of out_postview,
+ * which is no larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left
+ * out.
  *
  * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
  * frames as far as they agree, smooths what noise is left, and enhances detail; smoothing and more contrast
  * need more than one frame. It uses the first 8 frames, on the IPU the first 3, and its output may be the
  * first frame. The IPU needs load_extensions below. Version 2, KO_QV_TARGET_REFERENCE_V2 on the processor and
  * KO_QV_TARGET_GPU_V2, removes noise within the picture, too, and shows more of the first frame the lower the
- * gain. The GPU takes bursts of 3 frames alone. */
+ * gain: up to a gain of 8, its luma is returned unchanged. The GPU takes bursts of 3 frames alone. */
 typedef struct ko_qv_ull ko_qv_ull;
 /* Version 2 reads the gain factors alone. */
 typedef struct ko_qv_ull_runtime_config {
@@ -256,9 +259,9 @@ KO_QV_API ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* o
 KO_QV_API ko_qv_err ko_qv_ull_abort(ko_qv_ull* ull); /* does nothing */
 
 /* Video HDR: for each pair of a video, a short and a long exposure (ko_frame_format_nv12_16, linear) become
- * one frame (ko_frame_format_yuv420_16, of whose bits 11 are used) with the view of the long one. All have
- * the size given to ko_qv_vhdr_v2_init, with even sides. The output shares no memory with the inputs, and its
- * stride is a multiple of 4.
+ * one frame (ko_frame_format_yuv420_16, of whose bits 11 are used) with the view of the long one. The chroma
+ * of grey is 32768 in the exposures, and 1024 in the output. All have the size given to ko_qv_vhdr_v2_init,
+ * with even sides. The output shares no memory with the inputs, and its stride is a multiple of 4.
  *
  * With status 16, frames or configuration were refused and nothing was written, or a step failed. Then, and
  * with status 4, the output is of no use. The next pair composes in any case. */
