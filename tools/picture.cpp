@@ -3,14 +3,20 @@
 #include <png.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <stdexcept>
 
 template <class Picture> static Picture read_as(int format, const std::string& path) {
     png_image png{};
     png.version = PNG_IMAGE_VERSION;
-    if (!png_image_begin_read_from_file(&png, path.c_str()))
+    if (!png_image_begin_read_from_file(&png, path.c_str())) {
+        if (!strcmp(png.message, "Not a PNG file"))
+            throw std::runtime_error(path +
+                                     " isn't a PNG file. JPEG and other files have to be converted first.");
         throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
+    }
     if (!is_possible(png.width, png.height)) {   // A file of a few bytes may claim any size.
         png_image_free(&png);
         throw std::runtime_error(path + " doesn't have 16 to 16384 pixels in each direction.");
@@ -42,8 +48,9 @@ void write_png(const std::string& path, const RgbPicture& picture) {
     png.format = PNG_FORMAT_RGB;
     png.flags = PNG_IMAGE_FLAG_FAST;
     const std::string unfinished = path + ".part";   // no half picture ever stands at its place
+    errno = 0;   // tells more than libpng, which calls a full disk a "Write Error"
     if (!png_image_write_to_file(&png, unfinished.c_str(), 0, picture.rgb.data(), 0, nullptr))
-        throw std::runtime_error(path + " can't be written: " + png.message);
+        throw std::runtime_error(path + " can't be written: " + (errno ? strerror(errno) : png.message));
     std::error_code wrong;
     std::filesystem::rename(unfinished, path, wrong);
     if (!wrong) return;

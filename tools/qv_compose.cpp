@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cmath>
 #include <csignal>
@@ -195,9 +196,11 @@ static int run(const std::vector<std::string>& words) {
     try {
         const Options options = parse(words);
         end_after_this_picture();
-        return options.mode == "ull"   ? compose_ull(options)
-               : options.mode == "hdr" ? compose_hdr(options)
-                                       : compose_vhdr(options);
+        const int status = options.mode == "ull"   ? compose_ull(options)
+                           : options.mode == "hdr" ? compose_hdr(options)
+                                                   : compose_vhdr(options);
+        if (status) fputs("qv_compose: Nothing could be composed; the lines above tell why.\n", stderr);
+        return status;
     } catch (const std::bad_alloc&) {
         fputs("qv_compose: There is too little memory.\n", stderr);
         return 2;
@@ -210,6 +213,6 @@ static int run(const std::vector<std::string>& words) {
 int main(int argc, char** argv) {
     const int status = run({argv + 1, argv + argc});
     if (!fflush(stdout) && !ferror(stdout)) return status;
-    fprintf(stderr, "qv_compose: The output can't be written.\n");
+    fprintf(stderr, "qv_compose: The output can't be written: %s.\n", strerror(errno));
     return 2;
 }

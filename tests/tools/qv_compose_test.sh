@@ -43,6 +43,10 @@ for place in /proc /nowhere; do
 done
 expect 'a folder in the place of a picture is told' says "can't be written" "$1" ull --size 64x48 --out taken
 expect 'and nothing is left beside it' test "$(ls taken)" = composed.png
+mkdir full && ln -s /dev/full full/composed.png.part
+expect 'a full disk is told' says 'No space left' "$1" ull --size 64x48 --out full
+printf '\xFF\xD8\xFF\xE0\0\x10JFIF\0' > photo.jpg
+expect 'JPEG files have to be converted' says 'converted first' "$1" ull photo.jpg
 set -m   # else the process would begin with Ctrl-C ignored
 for signal in INT TERM HUP; do
   TMPDIR=$folder/temporary "$1" hdr --target gpu --size 160x120 > /dev/null 2>&1 &
