@@ -9,10 +9,11 @@ TEST(DarkScene, NearlyAllTonesHaveToBeDark) {
         int black, dim, shade;   // percent of the pixels that are up to 10, 35 and 80
         bool is_dark;
     } scenes[] = {{6, 51, 96, true}, {5, 51, 96, false}, {6, 50, 96, false}, {6, 51, 95, false}};
-    for (const auto& [black, dim, shade, is_dark] : scenes) {
+    for (const auto& scene : scenes) {
         const auto luma = picture_of<uint8_t>({100, 2}, [&](int x, int) {
-            return x < black ? 10 : x < dim ? 35 : x < shade ? 80 : 81;
+            return x < scene.black ? 10 : x < scene.dim ? 35 : x < scene.shade ? 80 : 81;
         });
-        EXPECT_EQ(ko_qv_sce_is_scene_dark(luma), is_dark) << black << ", " << dim << ", " << shade;
+        EXPECT_EQ(ko_qv_sce_is_scene_dark(luma), scene.is_dark)
+            << scene.black << ", " << scene.dim << ", " << scene.shade;
     }
 }

@@ -134,16 +134,16 @@ TEST_P(EveryHdr, ALampThatTurnsWhiteKeepsItsColour) {
         bool has_a_white_wall;   // which tells how white looks in the dark exposure
     } lamps[] = {{{0.13f, 1, 1}, {0.92f, 1, 1}, 1, true}, {{0.87f, 0.87f, 0.16f}, {1, 1, 0.98f}, 0, false}};
     const Surfaces surfaces(5);
-    for (const auto& [dark, middle, lacks, has_a_white_wall] : lamps) {
+    for (const auto& lamp : lamps) {
         // The image unit's program takes it that white is known.
-        if (!has_a_white_wall && GetParam() == KO_QV_TARGET_IPU) continue;
+        if (!lamp.has_a_white_wall && GetParam() == KO_QV_TARGET_IPU) continue;
         Burst burst(width, height, 3);
         for (int i = 0; i < 3; ++i)
             render(
                 [&](double x, double y) {
                     if (std::abs(x - 320) < 30 && std::abs(y - 100) < 20)
-                        return i == 0 ? dark : i == 1 ? middle : Rgb{1, 1, 1};
-                    const bool is_wall = has_a_white_wall && y < 60;
+                        return i == 0 ? lamp.dark : i == 1 ? lamp.middle : Rgb{1, 1, 1};
+                    const bool is_wall = lamp.has_a_white_wall && y < 60;
                     return srgb(is_wall ? Rgb{1.1f, 1.1f, 1.1f} : surfaces(x, y) * 0.5f, 2 * (i - 1));
                 },
                 {}, burst.frames[i]);
@@ -151,8 +151,8 @@ TEST_P(EveryHdr, ALampThatTurnsWhiteKeepsItsColour) {
         ASSERT_EQ(compose(burst), 0);
         for (int y = 90; y < 110; y += 2)
             for (int x = 300; x < 340; x += 2)
-                ASSERT_LT(luma_at(*burst.out, x + lacks, height + y / 2), 80)
-                    << x << ", " << y << ", red " << dark.r;
+                ASSERT_LT(luma_at(*burst.out, x + lamp.lacks, height + y / 2), 80)
+                    << x << ", " << y << ", red " << lamp.dark.r;
     }
 }
 
@@ -166,9 +166,9 @@ TEST_P(EveryHdr, WhatPhonesLightUpHasNoSeam) {
     } cases[] = {{"board", {0.87f, 0.48f, 0.48f}, {0.87f, 0.6f, 0.6f}, {0.98f, 0.64f, 0.6f}},
                  {"lamp", {1, 1, 0.55f}, {1, 1, 0.8f}, {1, 1, 0.7f}}};
     const Surfaces surfaces(5);
-    for (const auto& [name, left, right, middle] : cases) {
+    for (const auto& c : cases) {
         // The image unit's program takes it that much is white, and then more may differ.
-        if (name == std::string("board") && GetParam() == KO_QV_TARGET_IPU) continue;
+        if (c.name == std::string("board") && GetParam() == KO_QV_TARGET_IPU) continue;
         Burst burst(width, height, 3);
         for (int i = 0; i < 3; ++i)
             render(
@@ -176,13 +176,13 @@ TEST_P(EveryHdr, WhatPhonesLightUpHasNoSeam) {
                     if (std::abs(x - 320) >= 60 || std::abs(y - 100) >= 12)
                         return srgb(surfaces(x, y) * 0.5f, 2 * (i - 1));
                     const auto from_left = static_cast<float>((x - 260) / 120);
-                    return i == 0 ? mix(left, right, from_left) : i == 1 ? middle : Rgb{1, 1, 1};
+                    return i == 0 ? mix(c.left, c.right, from_left) : i == 1 ? c.middle : Rgb{1, 1, 1};
                 },
                 {}, burst.frames[i]);
         scale_postviews(burst);
         ASSERT_EQ(compose(burst), 0);
         for (int x = 280; x < 360; x += 2)
-            EXPECT_NEAR(luma_at(*burst.out, x, 100), luma_at(*burst.out, 320, 100), 4) << name << ", " << x;
+            EXPECT_NEAR(luma_at(*burst.out, x, 100), luma_at(*burst.out, 320, 100), 4) << c.name << ", " << x;
     }
 }
 
