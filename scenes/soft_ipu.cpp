@@ -129,8 +129,7 @@ void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
         params.tables.luma_ramp = thresholds(p.luma).weights();
         params.tables.chroma_ramp = thresholds(p.chroma).weights();
         params.motion = no_motion;
-        params.tables.white_start = 255;
-        params.tables.lamp = cut_off;
+        forget_white(params.tables);
         for (int c = 0; c < 3; ++c) {
             auto& match = params.tables.match[c];
             tables.match[i][c].read(match);

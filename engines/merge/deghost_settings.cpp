@@ -220,6 +220,7 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     // Where hardly any pixels of the reference are white, most of them show lamps. So each channel that is
     // white in both frames may be a lamp's.
     tables.lamp = white ? cut_off : 0;
+    tables.brighter = white ? 64 : 40;   // The match of bright levels is less exact where much is white.
     tables.use_exclusion_mask = settings.use_exclusion_mask;
     tables.luma_ramp = settings.luma.weights();
     tables.chroma_ramp = settings.chroma.weights();
@@ -242,10 +243,17 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     }
 }
 
+void forget_white(DeghostTables& tables) {
+    tables.white_start = 255;
+    tables.lamp = cut_off;
+    tables.brighter = 40;
+}
+
 DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame) {
     DeghostTables& tables = params.tables;
-    tables.lamp = cut_off;   // The image-processing unit's program knows no other level.
-    if (tables.white_start == 255) return params;
+    const int white_start = tables.white_start;
+    forget_white(tables);
+    if (white_start == 255) return params;
     const ZelSize size = size_in_blocks(reference);
     const int step = 1 + size.height / 256;   // Some hundred rows tell enough.
     const auto count = [&](int first, int row, auto& counts) {
@@ -255,7 +263,7 @@ DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame
         load_rgb(const_nv12(reference), whole_numbers, first, row, shown);
         load_rgb(const_nv12(frame), whole_numbers, first, row, seen);
         find_moved(shown, seen, params, moved);
-        find_white(shown, tables.white_start, share);
+        find_white(shown, white_start, share);
         auto& [pixels, whiteness] = counts;
         const int blocks = min(samples_at_once, size.width - first);
         for (int c = 0; c < 3; ++c)
@@ -268,12 +276,11 @@ DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame
     };
     const auto [pixels, whiteness] = count_blocks<2>(reference, count);
     for (int c = 0; c < 3; ++c)
-        for (int level = tables.white_start; level < 256; ++level) {
+        for (int level = white_start; level < 256; ++level) {
             if (!pixels[c][level]) continue;
             uint8_t& match = tables.match[c][level];
             const double share = whiteness[c][level] / (16.0 * pixels[c][level]);
             match += std::lround((tables.white[c] - match) * share);
         }
-    tables.white_start = 255;
     return params;
 }

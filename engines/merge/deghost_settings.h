@@ -61,6 +61,9 @@ struct DeghostParams {
     int first_white;   // from this level of the reference on, samples may be cut off
     DeghostTables tables;
 };
+// Leaves what a program assumes that isn't told how the frame shows white.
+void forget_white(DeghostTables& tables);
+
 // For targets that match each channel by its table alone, whatever the others show: puts the transition to
 // white into the tables. Each level becomes as white as the pixels that have it are on average. Those that
 // moved count most, as they are the ones that are replaced. Otherwise, a white sky would tell how blue

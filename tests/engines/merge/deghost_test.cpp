@@ -126,7 +126,7 @@ void compare_block(const int (&frame)[3][4], const int (&reference)[3][4], const
     }
     const bool apart = p.settings.use_exclusion_mask && has_white;
     const float most_darker = is_lamp ? 120 : 52;
-    const float most_brighter = is_cut_off ? 120 : p.tables.lamp ? 64 : 40;
+    const float most_brighter = is_cut_off ? 120 : p.tables.brighter;
     const float beside_white =
         std::max(darker > brighter ? darker - most_darker : brighter - most_brighter, 0.0f);
     if (apart) std::fill_n(difference, 3, beside_white);

@@ -167,8 +167,6 @@ TEST_P(EveryHdr, WhatPhonesLightUpHasNoSeam) {
                  {"lamp", {1, 1, 0.55f}, {1, 1, 0.8f}, {1, 1, 0.7f}}};
     const Surfaces surfaces(5);
     for (const auto& c : cases) {
-        // The image unit's program takes it that much is white, and then more may differ.
-        if (c.name == std::string("board") && GetParam() == KO_QV_TARGET_IPU) continue;
         Burst burst(width, height, 3);
         for (int i = 0; i < 3; ++i)
             render(
