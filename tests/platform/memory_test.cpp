@@ -39,7 +39,7 @@ TEST(PlatformMemory, ThereIsSomeAgainAfterItRanOut) {
     ASSERT_EQ(getrlimit(RLIMIT_AS, &before), 0);
     const rlimit none{1, before.rlim_max};
     ASSERT_EQ(setrlimit(RLIMIT_AS, &none), 0);
-    void* const refused = allocate_aligned(64 << 20, 64);
+    void* const refused = allocate_aligned(1 << 30, 64);   // more than other tests leave free
     setrlimit(RLIMIT_AS, &before);
     EXPECT_EQ(refused, nullptr);
 
