@@ -39,8 +39,8 @@ enum {
     KO_QV_ERR_INTERNAL = 2, /* a fault inside the library */
     KO_QV_ERR_NOMEMORY = 4, /* memory ran out. ULL compose: the output shows the reference frame, else nothing
                                was written */
-    KO_QV_ERR_DATA = 8,     /* HDR that is switched off: the output's size is not the reference's; nothing was
-                               written */
+    KO_QV_ERR_DATA = 8,     /* HDR that the tuning switches off: the output's size is not the reference's;
+                               nothing was written */
     KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame */
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported. ULL compose: the output may show the
                                reference frame, else nothing was written */
@@ -118,7 +118,8 @@ typedef enum ko_qv_interpolation {
     ko_qv_interpolation_lanczos = 5 /* without a model */
 } ko_qv_interpolation;
 
-/* A tuning container in the host's memory. A null record, or null data, stands for the built-in tuning. */
+/* A tuning container (QVF) in the host's memory. A null record, null data, or a container that can't be read
+ * stands for the built-in tuning: the log has an error then, and the pipeline works. */
 typedef struct ko_qv_binary_data {
     const void* data;
     uint32_t size; /* bytes */
@@ -127,7 +128,8 @@ typedef struct ko_qv_binary_data {
 /* What a host may supply to ko_qv_init */
 
 /* Receives lines of the log, from any thread. The second argument is always null. A missing error_cb's lines
- * go to info_cb, and a missing info_cb's to debug_cb. Times of steps go to info_cb alone. */
+ * go to info_cb, and a missing info_cb's to debug_cb. Times of steps go to info_cb alone. Some lines end with
+ * a line break, most don't. */
 typedef void (*ko_qv_log_callback)(const char* line, void* unused);
 typedef struct ko_qv_env {
     ko_qv_log_callback debug_cb;
@@ -190,7 +192,8 @@ typedef struct ko_qv_context ko_qv_context;
  *     timestamp=on            logs the time of every step
  *     dump=ffff               pictures and figures to write, a hexadecimal mask; needs a log
  *     dirname=/tmp/dumps      where they go, else to KO_QV_DUMP_DIR or the current folder
- *     ocl_kernel_profile=on   logs the time of every OpenCL kernel */
+ *     ocl_kernel_profile=on   logs the time of every OpenCL kernel
+ *     print_vhdr_compose=on   logs the settings of every pair of video HDR */
 KO_QV_API void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
                           ko_qv_memory_callbacks* memory);
 KO_QV_API void ko_qv_uninit(ko_qv_context* context);
@@ -209,8 +212,8 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
  * status is 16; it always is for pictures of less than 77 lines. */
 typedef struct ko_qv_hdr ko_qv_hdr;
 typedef struct ko_qv_hdr_runtime_config {
-    const uint16_t* gamma; /* linear to 8-bit codes, 1024 entries; null for the built-in curve, which
-                              KO_QV_TARGET_GPU always uses */
+    const uint16_t* gamma; /* the 8-bit codes that the frames have for linear light of 0 to 1023; null for the
+                              built-in curve, that of BT.709, which KO_QV_TARGET_GPU always uses */
     uint32_t reserved[2];
     uint32_t gamma_size; /* entries; with less than 1024 the built-in curve is used */
 } ko_qv_hdr_runtime_config;
@@ -258,10 +261,11 @@ KO_QV_API ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* o
                                       const ko_qv_ull_runtime_config* config);
 KO_QV_API ko_qv_err ko_qv_ull_abort(ko_qv_ull* ull); /* does nothing */
 
-/* Video HDR: for each pair of a video, a short and a long exposure (ko_frame_format_nv12_16, linear) become
- * one frame (ko_frame_format_yuv420_16, of whose bits 11 are used) with the view of the long one. The chroma
- * of grey is 32768 in the exposures, and 1024 in the output. All have the size given to ko_qv_vhdr_v2_init,
- * with even sides. The output shares no memory with the inputs, and its stride is a multiple of 4.
+/* Video HDR: for each pair of a video, a short and a long exposure (ko_frame_format_nv12_16, linear, up to
+ * 65535) become one frame (ko_frame_format_yuv420_16, of whose bits 11 are used) with the view of the long
+ * one. The chroma of grey is 32768 in the exposures, and 1024 in the output. All have the size given to
+ * ko_qv_vhdr_v2_init, with even sides. The output shares no memory with the inputs, and its stride is a
+ * multiple of 4.
  *
  * With status 16, frames or configuration were refused and nothing was written, or a step failed. Then, and
  * with status 4, the output is of no use. The next pair composes in any case. */
@@ -269,32 +273,37 @@ typedef struct ko_qv_vhdr ko_qv_vhdr;
 
 /* Global tone mapping */
 typedef struct ko_qv_gtm_cfg {
-    float gamma_lut[1024]; /* output as a fraction of 65536, for components of 0, 64, 128, ... */
-    float gain_lut[18];    /* entry k + 1 holds the gain where the largest component is 2^k */
-    int16_t yuv2rgb[9];    /* 14 fraction bits, rows R, G, B */
-    int16_t yuv2rgb_offset[3];
-    int16_t rgb2yuv[9]; /* rows Y, U, V */
+    float gamma_lut[1024];     /* from 0 to 1, for red, green and blue of 0, 64, 128, ... */
+    float gain_lut[18];        /* factors that come first: entry k + 1 where the largest colour is 2^k */
+    int16_t yuv2rgb[9];        /* has no use */
+    int16_t yuv2rgb_offset[3]; /* has no use */
+    int16_t rgb2yuv[9];        /* 16384 stands for 1; rows Y, U, V */
     int16_t rgb2yuv_offset[3];
-    uint8_t downscale_coeffs[8];
-    uint8_t downscale_nf;
+    uint8_t downscale_coeffs[8]; /* has no use */
+    uint8_t downscale_nf;        /* has no use */
     uint8_t reserved;
 } ko_qv_gtm_cfg;
 
+/* A pipeline begins with the values in square brackets. Alignment (gae) lets blocks of the picture vote for
+ * the camera's motion. */
 typedef struct ko_vhdr_config {
-    int32_t se_exposure_time; /* of the short exposure, in any unit; never 0 */
-    int32_t le_exposure_time; /* of the long exposure, in the same unit */
-    uint8_t gae_model;        /* alignment */
-    uint8_t gae_bright_thr_low;
-    uint8_t gae_bright_thr_high;
+    int32_t se_exposure_time;    /* of the short exposure, in any unit; never 0 */
+    int32_t le_exposure_time;    /* of the long exposure, in the same unit */
+    uint8_t gae_model;           /* has no use */
+    uint8_t gae_bright_thr_low;  /* [4] darker blocks of the long exposure, of 255, have no vote, */
+    uint8_t gae_bright_thr_high; /* [250] nor have brighter ones */
     uint8_t reserved_11;
-    int32_t gae_pyr_low;
-    int32_t gae_pyr_high;
-    float gae_zeros_thr_w;
-    float gae_flat_thr_ratio;
-    float gae_motion_min_area_low;
-    float gae_motion_min_area_high;
-    uint8_t mrg_blend_thr_low;  /* merge: from here on, of 255, the short exposure counts more and more, */
-    uint8_t mrg_blend_thr_high; /* and here alone: the white of the long one as the device gives it */
+    int32_t gae_pyr_low;            /* [2] always */
+    int32_t gae_pyr_high;           /* [5] 2 to 6; with more, larger motions are found */
+    float gae_zeros_thr_w;          /* [0.0625] the share of all votes that a camera at rest needs */
+    float gae_flat_thr_ratio;       /* [0.5] how much other votes, and blocks without one, count against a
+                                       motion */
+    float gae_motion_min_area_low;  /* [0.1] the share of all votes that a motion needs if that of the last
+                                       pair was clear, */
+    float gae_motion_min_area_high; /* [0.17] and if it wasn't */
+    uint8_t mrg_blend_thr_low;      /* [100] where the long exposure is brighter, of 255, the short one counts
+                                       more and more, */
+    uint8_t mrg_blend_thr_high;     /* [255] and here alone: the long one's white as the device gives it */
     uint8_t reserved_38[2];
     ko_qv_gtm_cfg gtm_cfg;
 } ko_vhdr_config;
