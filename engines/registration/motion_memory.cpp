@@ -38,7 +38,8 @@ float between_blocks(Plane<const float> map, float x, float y, float outside) {
 
 void MotionMemory::follow(HalfPixels last_motion, std::span<const Face> faces) {
     const MemorySteps steps = steps_after(last_motion);
-    // The next pair comes two exposures later, after twice the motion.
+    // The next pair comes two exposures later, after twice the motion: as many whole pixels as `last_motion`
+    // has half ones.
     const float dx = static_cast<float>(last_motion.x) / pixels_of_block,
                 dy = static_cast<float>(last_motion.y) / pixels_of_block;
     const auto update = [&](Plane<float> map, TrustSteps step, float unknown) {

@@ -28,7 +28,8 @@ class MotionMemory {
     void follow(HalfPixels last_motion, std::span<const Face> faces = {});
     float trust(int x, int y) const { return std::min(fast_->row(y)[x], slow_->row(y)[x]); }
 
-    const Image<float> agreed;   // 1 for blocks that moved with the camera, 0 for others
+    // Its owner fills this in after each pair: 1 for blocks that moved with the camera, 0 for others.
+    const Image<float> agreed;
 
   private:
     const Image<float> fast_, slow_;   // the former forgets sooner

@@ -59,7 +59,7 @@ float range_around(int motion) { return 0.3f * std::abs(motion) + 6; }
 
 // Counts motions of up to 250 pixels in one direction.
 struct Histogram1D {
-    static constexpr int rest = 504, size = 2 * rest + 1;
+    static constexpr int rest = 504, size = 2 * rest + 1;   // `rest` is the entry of a camera at rest.
     std::array<float, size> votes{};
 
     struct Peak {

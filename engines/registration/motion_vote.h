@@ -9,10 +9,10 @@ struct MotionTuning {
     int model = 1;                                   // has no effect
     int pyr_high = 5;                                // the level that the search begins with
     int bright_thr_low = 4, bright_thr_high = 250;   // blocks beyond these have no vote
-    // What a motion needs of all votes, after a pair that had a clear one and after another
+    // The share of all votes that a motion needs: the lower one if that of the last pair was clear
     float motion_min_area_low = 0.1f, motion_min_area_high = 0.17f;
-    float zeros_thr_w = 0.0625f;   // what a camera at rest needs
-    float flat_thr_ratio = 0.5f;   // how much those count that can't tell
+    float zeros_thr_w = 0.0625f;   // the share that a camera at rest needs
+    float flat_thr_ratio = 0.5f;   // how much other votes, and blocks without one, count against a motion
 
     float motion_min_area(bool last_was_clear) const {
         return last_was_clear ? motion_min_area_low : motion_min_area_high;

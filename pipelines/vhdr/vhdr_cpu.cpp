@@ -95,9 +95,10 @@ class VhdrCpu : public VhdrComposition {
     const ExposurePair frames_;
     const VideoPicture picture_;
     const ZelSize blocks_;                    // of 2x2 pixels
-    const std::shared_ptr<int> pairs_left_;   // from pair to pair
+    const std::shared_ptr<int> pairs_left_;   // what `pairs_left` gave for the last pair
     const Levels short_levels_ = levels_of(picture_.luma.size()),
                  long_levels_ = levels_of(picture_.luma.size());
+    // The short exposure, aligned
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
     const Image<uint16_t> ghosts_{ghost_map_size(blocks_)}, found_{{2 * ghosts_->width, ghosts_->height}};
     AlignedPair pair_{{samples(luma_), samples(chroma_)},

@@ -31,7 +31,7 @@ struct Workshop {
     }
     ~Workshop() {
         LOG_INFO("KO_QV_VHDR_CL", "vHDR pipe (CL implementation) host-side profiling:");
-        pairs.print();
+        times.print();
     }
 
     ko_qv_opencl_handler& device;
@@ -40,8 +40,8 @@ struct Workshop {
     Levels short_levels, long_levels;
     const DeviceNv12<uint16_t> aligned;   // the short exposure
     const DeviceImage<uint16_t> ghosts, found;
-    const DeviceMemory pairs_left;   // from pair to pair
-    HostEvents pairs;
+    const DeviceMemory pairs_left;   // what the function of this name gave for the last pair
+    HostEvents times;                // of whole pairs
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
@@ -100,7 +100,7 @@ class VhdrOpencl : public VhdrComposition {
     }
     void finish() override {
         for (const DeviceImage<uint16_t>& plane : picture_) plane.map();
-        shop_.pairs.add((microseconds() - start_) / 1000.0);
+        shop_.times.add((microseconds() - start_) / 1000.0);
     }
 
     std::array<Plane<const uint16_t>, 3> merged() override {
