@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 
+// The lengths of parts below are those by which the unit's programs divide pictures.
 static uint32_t parts(int length, int part) { return (length + part - 1) / part; }
 
 IpuGrid::IpuGrid(const ko_qv_context* context, ZelSize frame)

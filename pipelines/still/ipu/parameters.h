@@ -1,7 +1,8 @@
 // What the programs of the image-processing unit read, word for word. Addresses are the unit's, strides are
 // in bytes, and pairs belong to the dark and the bright exposure.
 //
-// Whoever starts a program fills in pictures and addresses, then calls the function that adds the rest.
+// Whoever starts a program clears its record, fills in pictures and addresses, then calls the function that
+// adds the rest. That for warping does all of it.
 #pragma once
 #include <algorithm>
 
@@ -144,8 +145,8 @@ struct BlendParameters {
     };
     IpuHeader header;
     IpuGeometry picture;
-    uint32_t count, reference;
-    uint32_t ghost_ratio;   // in 4096ths
+    uint32_t count, reference;   // the latter is always the first picture, 0
+    uint32_t ghost_ratio;        // in 4096ths
     uint32_t reserved_9;
     Parts read, written;
     uint32_t last_part_width, last_block_height;

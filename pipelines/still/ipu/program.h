@@ -11,7 +11,7 @@ enum class IpuProgramId {
     deghosting,
     luma,
     chroma,
-    blend,
+    blend,             // no pipeline runs this one
     lasting_warping,   // from here on they stay loaded
     lasting_blend,
     lasting_enhancement
@@ -59,7 +59,9 @@ struct LoadedIpuProgram {
 
 // What the parameters of every program begin with
 struct IpuHeader {
-    uint32_t reserved, completed, own_address;
+    uint32_t reserved;
+    uint32_t completed;   // becomes 1 when the program has done its work
+    uint32_t own_address;
 };
 
 // A program at work. The destructor waits for it.
@@ -94,7 +96,7 @@ class IpuProgram {
     const IpuProgramId id_;
     void* binary_;   // the host's
     uint32_t binary_size_;
-    bool is_open_ = false;   // no longer once a run fails to start
+    bool is_open_ = false;   // A program is opened once, but anew after a run that didn't start.
 };
 
 // A program with its types: `Parameters` is one of parameters.h, and names its tables.
