@@ -17,8 +17,8 @@ bool ko_qv_alignment_estimation(std::span<const Pyramid> pictures,
 // reference follow, for frames that change it.
 struct AlignmentSlot {
     bool is_reference, estimate;   // neither: the frame takes no part
-    bool separate_reference;
-    int levels, target_levels;   // of the pyramids of the frame and of what it is aligned against
+    bool separate_reference;       // it changes the reference, so it needs a copy of its own
+    int levels, target_levels;     // of the pyramids of the frame and of what it is aligned against
     int target_slot;
 };
 
@@ -26,6 +26,6 @@ struct AlignmentSlot {
 // reference.
 bool ko_qv_collect_record_indices(std::span<AlignmentSlot> frames, int& reference_slot, int& targets);
 
-// How many pyramid levels each slot needs. False, and nothing written, for more than 10 frames or for one
-// with fewer levels than its target.
+// How many pyramid levels each slot needs, those of copies included. False, and nothing written, for more
+// than 10 frames or for one with fewer levels than its target.
 bool ko_qv_count_pyramid_levels(std::span<const AlignmentSlot> frames, std::span<int> levels);

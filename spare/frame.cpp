@@ -77,11 +77,13 @@ std::optional<ko_frame> ko_frame_alloc_container(int32_t width, int32_t height, 
 }
 
 namespace {
+// By ko_qv_host_buffer_format
 constexpr PixelFormat host_buffer_formats[] = {
     {Layout::nv12, 1}, {Layout::yuv420, 1}, {Layout::yuv444, 1}, {Layout::grey, 1},   {Layout::grey, 2},
     {Layout::rgba, 1}, {Layout::yuv422, 1}, {Layout::nv12, 2},   {Layout::yuv420, 2}, {Layout::yuv444, 2},
     {Layout::grey, 2}, {Layout::yuv444, 2}, {Layout::grey, 4},   {Layout::grey, 4},   {Layout::grey, 8},
 };
+// The ko_qv_host_buffer_format of each ko_frame_format
 constexpr int host_buffer_format_of_frame[] = {0, 1, 2, 3, 5, 6, 10, 11, 7, 8, 9};
 
 const PixelFormat* find(int host_buffer_format) {
@@ -137,7 +139,7 @@ std::optional<ko_frame> ko_qv_convert_host_buffer_to_ko_frame(const ko_qv_host_b
 }
 
 namespace {
-// For each format of the destination, the formats that are converted to it
+// For each format of the destination, the formats that are converted to it, one digit each
 constexpr const char* frame_sources[] = {"0135", "0123", "124", "", "2", "0"};
 constexpr const char* host_buffer_sources[] = {"0136", "0123", "125", "", "", "2", "0"};
 

@@ -16,6 +16,6 @@ void ko_qv_plane_filter_pass(Plane<const uint16_t> src, Plane<uint16_t> dst, con
 void ko_qv_filter_plane_bordered(Plane<const uint8_t> src, Plane<uint8_t> dst, const Kernel& kernel,
                                  Border border);
 
-// `blended` for planes, with shifts of 7 and 8. dst may be a or b.
+// `blended` (core/rounding.clh) for planes, by weights with 7 or 8 bits. dst may be a or b.
 template <int shift> void ko_qv_parallel_plane_loop(Plane<const uint8_t> a, Plane<const uint8_t> b,
                                                     Plane<const uint8_t> weight, Plane<uint8_t> dst);
