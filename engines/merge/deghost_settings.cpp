@@ -255,12 +255,17 @@ DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame
     forget_white(tables);
     if (white_start == 255) return params;
     const ZelSize size = size_in_blocks(reference);
-    const int step = 1 + size.height / 256;   // Some hundred rows tell enough.
+    const int step = 1 + size.height / 128;   // A hundred rows tell enough.
     const auto count = [&](int first, int row, auto& counts) {
         if (row % step) return;
         uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once];
         uint8_t moved[4][samples_at_once] = {}, share[4][samples_at_once];
         load_rgb(const_nv12(reference), whole_numbers, first, row, shown);
+        uint8_t brightest = 0;
+        for (const auto& channel : shown)
+            for (const auto& pixels : channel)
+                for (const uint8_t level : pixels) brightest = max(brightest, level);
+        if (brightest < white_start) return;   // Darker levels keep their match.
         load_rgb(const_nv12(frame), whole_numbers, first, row, seen);
         find_moved(shown, seen, params, moved);
         find_white(shown, white_start, share);
