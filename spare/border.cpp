@@ -81,7 +81,7 @@ static void blend(const Channel<uint8_t>& warped, const Channel<const uint8_t>& 
 
 void ko_qv_border_process(const View<uint8_t>& warped, const View<const uint8_t>& source, Plane<uint8_t> mask,
                           const WarpBorders& bands, int radius) {
-    require(radius >= 4, "Filter region 1d failed.");
+    require(radius >= 4 && radius < 1024, "Filter region 1d failed.");
     const auto [width, height] = mask.size();
     require(std::max(bands.top_border, bands.bottom_border) <= height &&
                 std::max(bands.left_border, bands.right_border) <= width,

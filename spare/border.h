@@ -12,6 +12,6 @@ void ko_qv_preproc_frame_border(Plane<uint8_t> luma, int across, int down);
 void ko_qv_border_create_mask(Plane<const uint8_t> warped_luma, Plane<uint8_t> mask, int across, int down);
 
 // NV12 or planar 4:2:0. The mask is smoothed along the edges, in bands as wide as `bands` tells, over
-// `radius` samples on either side: at least 4.
+// `radius` samples on either side: 4 to 1023.
 void ko_qv_border_process(const View<uint8_t>& warped, const View<const uint8_t>& source, Plane<uint8_t> mask,
                           const WarpBorders& bands, int radius);

@@ -53,6 +53,7 @@ TEST(Border, TheSourceShowsWithASoftTransition) {
         if (i % 2 == 0) EXPECT_EQ(warped->planes[1].row(i / 2)[64], shown) << i;
     }
     EXPECT_EQ(warped->planes[0].row(48)[128], 0);
-    EXPECT_ANY_THROW(ko_qv_border_process(warped, source, mask, {16, 16, 16, 16}, 3));
+    for (const int radius : {3, 1024})
+        EXPECT_ANY_THROW(ko_qv_border_process(warped, source, mask, {16, 16, 16, 16}, radius)) << radius;
 }
 }
