@@ -219,6 +219,14 @@ TEST(Mfnr, WhatMovesKeepsItsTexture) {
     EXPECT_GT(shown / all, 0.7);
 }
 
+// The standard deviation of some columns from the level that they should show
+double noise_around(double level, Plane<const uint8_t> luma, int begin, int end) {
+    double squares = 0;
+    for (int y = 0; y < luma.height; ++y)
+        for (int x = begin; x < end; ++x) squares += std::pow(luma.row(y)[x] - level, 2);
+    return std::sqrt(squares / luma.height / (end - begin));
+}
+
 TEST(Mfnr, EveryFrameTakesNoiseAway) {
     constexpr ZelSize size{640, 480};
     const struct {
@@ -236,10 +244,7 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
         for (int count = 1; count <= 8; ++count) {
             sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.begin() + count), settings),
                  out);
-            double squares = 0;
-            for (int y = 0; y < size.height; ++y)
-                for (int x = 0; x < size.width; ++x) squares += std::pow(out.luma->row(y)[x] - 127.5, 2);
-            const double left = std::sqrt(squares / size.width / size.height) / (255 * sensor_noise(gain));
+            const double left = noise_around(127.5, out.luma, 0, size.width) / (255 * sensor_noise(gain));
             EXPECT_LT(left, 0.6 / std::sqrt(count)) << "gain " << gain << ", frames " << count;
         }
     }
@@ -260,10 +265,7 @@ TEST(Mfnr, ADarkWallLosesItsNoiseBesideBlack) {
     }
     const Nv12Image out(size);
     sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
-    double squares = 0;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 32; x < 80; ++x) squares += std::pow(out.luma->row(y)[x] - 20, 2);
-    EXPECT_LT(std::sqrt(squares / size.height / 48), 2);
+    EXPECT_LT(noise_around(20, out.luma, 32, 80), 2);
 }
 
 // Cameras brighten what their lenses leave dark at the edge, and the noise there. It is noise all the same:
@@ -280,10 +282,7 @@ TEST(Mfnr, TheNoiseAtTheEdgeIsAveragedToo) {
             size, [&](int x, int) { return std::lround(100 + (x < edge ? 1.4f : 1) * noise(random)); });
     }
     const Average average = ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32);
-    double squares = 0;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < edge - 8; ++x) squares += std::pow(average.picture.luma->row(y)[x] - 100, 2);
-    EXPECT_LT(std::sqrt(squares / size.height / (edge - 8)) / (1.4 * 4), 0.585);
+    EXPECT_LT(noise_around(100, average.picture.luma, 0, edge - 8) / (1.4 * 4), 0.585);
 }
 
 // The warp puts edges up to half a pixel away, which is no motion: all frames count beside a lit window.
@@ -301,10 +300,7 @@ TEST(Mfnr, ALitWindowHasNoNoiseAroundIt) {
     }
     const Nv12Image out(size);
     sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
-    double squares = 0;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 290; x < 310; ++x) squares += std::pow(out.luma->row(y)[x] - 40, 2);
-    EXPECT_LT(std::sqrt(squares / size.height / 20), 3);
+    EXPECT_LT(noise_around(40, out.luma, 290, 310), 3);
 }
 
 // The same place in all frames but one, where a disc has moved on.
