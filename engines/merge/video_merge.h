@@ -4,5 +4,5 @@
 
 // The size of a map of ghosts, for a picture of so many blocks
 inline ZelSize ghost_map_size(ZelSize blocks) {
-    return {(blocks.width + ghost_blocks - 1) / ghost_blocks, (blocks.height + ghost_rows - 1) / ghost_rows};
+    return {blocks.width, (blocks.height + ghost_rows - 1) / ghost_rows};
 }

@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "core/steps.h"
 #include "engines/enhance/tone_mapping.clh"
 #include "engines/merge/video_merge.h"
@@ -59,20 +61,23 @@ class VhdrCpu : public VhdrComposition {
     void merge(HalfPixels motion, const MergeLimits& limits) override {
         const Nv12<const uint16_t>& from = frames_.short_one;
         const VideoShift of_luma{2 * motion.x, 2 * motion.y, 1}, of_chroma{motion.x, motion.y, 2};
+        std::atomic<int> white_blocks{0};
         parallel_for(blocks_.height, [&](int block_row) {
             warp_row(from.luma, of_luma, luma_, 2 * block_row);
             warp_row(from.luma, of_luma, luma_, 2 * block_row + 1);
             warp_row(from.chroma, of_chroma, chroma_, block_row);
             if (block_row % ghost_rows) return;
-            for_row(blocks_.width, block_row / ghost_rows, [&](int first, int row) {
-                store_moved(find_moved(pair_.short_one, of_luma, pair_.long_one, limits, first, block_row),
-                            changeable(found_), first / ghost_blocks, row);
+            int white = 0;   // in this row: all threads share the sum
+            for_row(blocks_.width, block_row, [&](int first, int row) {
+                white += find_moved(pair_.short_one, of_luma, pair_.long_one, limits, changeable(found_),
+                                    first, row);
             });
+            white_blocks += white;
         });
         int& pairs = *pairs_left_;
-        pairs = pairs_left(white_moved(samples(found_), 0, 1), pairs);
-        for_samples({blocks_.width, ghosts_->height}, [&](int first, int row) {
-            grow(samples(found_), pairs, changeable(ghosts_), first / ghost_blocks, row);
+        pairs = pairs_left(samples(found_).plane, white_blocks, pairs);
+        for_samples(ghosts_->size(), [&](int first, int row) {
+            grow(samples(found_), pairs, changeable(ghosts_), first, row);
         });
         pair_.limits = limits;
         pair_.shift = of_luma;
@@ -100,7 +105,7 @@ class VhdrCpu : public VhdrComposition {
                  long_levels_ = levels_of(picture_.luma.size());
     // The short exposure, aligned
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
-    const Image<uint16_t> ghosts_{ghost_map_size(blocks_)}, found_{{2 * ghosts_->width, ghosts_->height}};
+    const Image<uint16_t> ghosts_{ghost_map_size(blocks_)}, found_{ghosts_->size()};
     AlignedPair pair_{{samples(luma_), samples(chroma_)},
                       {samples(frames_.long_one.luma), samples(frames_.long_one.chroma)},
                       samples(ghosts_),
@@ -111,7 +116,7 @@ class VhdrCpu : public VhdrComposition {
 }
 
 VhdrTarget vhdr_cpu() {
-    return [pairs_left = std::make_shared<int>(1)](const ExposurePair& frames, const VideoPicture& picture) {
+    return [pairs_left = std::make_shared<int>(0)](const ExposurePair& frames, const VideoPicture& picture) {
         return std::make_unique<VhdrCpu>(frames, picture, pairs_left);
     };
 }

@@ -21,9 +21,10 @@ struct Workshop {
           blocks{frame.width / 2, frame.height / 2},
           aligned(device, frame),
           ghosts(device, ghost_map_size(blocks)),
-          found(device, {2 * ghosts.size().width, ghosts.size().height}),
+          found(device, ghosts.size()),
+          white_blocks(device, sizeof(int)),
           pairs_left(device, sizeof(int)) {
-        pairs_left.map<int>()[0] = 1;
+        white_blocks.map<int>()[0] = pairs_left.map<int>()[0] = 0;
         for (int i = finest_level; i <= coarsest_level; ++i) {
             short_levels[i] = {device, size_of_level(frame, i)};
             long_levels[i] = {device, size_of_level(frame, i)};
@@ -40,8 +41,9 @@ struct Workshop {
     Levels short_levels, long_levels;
     const DeviceNv12<uint16_t> aligned;   // the short exposure
     const DeviceImage<uint16_t> ghosts, found;
-    const DeviceMemory pairs_left;   // what the function of this name gave for the last pair
-    HostEvents times;                // of whole pairs
+    const DeviceMemory white_blocks;   // so far, in this pair
+    const DeviceMemory pairs_left;     // what the function of this name gave for the last pair
+    HostEvents times;                  // of whole pairs
 
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
@@ -86,10 +88,10 @@ class VhdrOpencl : public VhdrComposition {
         shop_.warped.run(luma.size(), short_one_.luma, of_luma, luma);
         shop_.warped.run(chroma.size(), short_one_.chroma, VideoShift{motion.x, motion.y, 2}, chroma);
         const ZelSize map = shop_.ghosts.size();
-        shop_.moved_found.run_groups(map, ghost_blocks / shop_.device.samples_at_once, shop_.aligned, of_luma,
-                                     long_one_, limits, shop_.found);
-        shop_.ghosts_counted.run_groups({1, 1}, 64, shop_.found, shop_.pairs_left);
-        shop_.ghosts_grown.run_items(map, shop_.found, shop_.pairs_left, shop_.ghosts);
+        shop_.moved_found.run(map, shop_.aligned, of_luma, long_one_, limits, shop_.found,
+                              shop_.white_blocks);
+        shop_.ghosts_counted.run_items({1, 1}, shop_.found, shop_.white_blocks, shop_.pairs_left);
+        shop_.ghosts_grown.run(map, shop_.found, shop_.pairs_left, shop_.ghosts);
         limits_ = limits;
         shift_ = of_luma;
     }

@@ -56,17 +56,26 @@ struct Vhdr : testing::Test {
         return {vhdr, ko_qv_vhdr_v2_uninit};
     }
 
-    // Calls check(colours) with what each target merges.
+    // Calls check(i, colours) with what each target merges of a video, whose pairs take(i) gives.
+    template <class Take, class Check>
+    void merge_video(ZelSize size, int pairs, HalfPixels motion, const Take& take, const Check& check) {
+        const ZelSize half{(size.width + 1) / 2, (size.height + 1) / 2};
+        const Image<uint16_t> luma(size), u(half), v(half);
+        for (const VhdrTarget& target : {vhdr_cpu(), vhdr_opencl(*opencl_device(*context), size, nullptr)})
+            for (int i = 0; i < pairs; ++i) {
+                const auto& [short_one, long_one] = take(i);
+                const auto pair =
+                    target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
+                pair->merge(motion, merge_limits({}, 4));
+                check(i, pair->merged());
+            }
+    }
+    // The same for a single pair
     template <class Exposure, class Check>
     void merge(const Exposure& short_one, const Exposure& long_one, HalfPixels motion, const Check& check) {
-        const ZelSize size = short_one[0]->size(), half{(size.width + 1) / 2, (size.height + 1) / 2};
-        const Image<uint16_t> luma(size), u(half), v(half);
-        for (const VhdrTarget& target : {vhdr_cpu(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-            const auto pair =
-                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-            pair->merge(motion, merge_limits({}, 4));
-            check(pair->merged());
-        }
+        merge_video(
+            short_one[0]->size(), 1, motion, [&](int) { return std::tie(short_one, long_one); },
+            [&](int, const Colours& colours) { check(colours); });
     }
 
     const SystemFolder folder;
@@ -431,47 +440,100 @@ TEST_F(Vhdr, AVideoDoesNotFlickerBetweenItsExposures) {
             return (std::hypot(x - place, y - 150) < 50 ? 200 : wall) * exposure;
         });
     };
-    const Image<uint16_t> luma(size), u({500, 150}), v({500, 150});
-    for (const VhdrTarget& target : {vhdr_cpu(), vhdr_opencl(*opencl_device(*context), size, nullptr)}) {
-        // Something moves before a grey wall, or before a white one. The pictures show where it was in the
-        // long exposure, or in the short one.
-        const std::string walls = "gwgwwggggggggg", shown = "l?l?ssssssssll";
-        for (size_t i = 0; i < walls.size(); ++i) {
-            const int wall = walls[i] == 'w' ? 30000 : 10000;
-            const auto short_one = take(wall, in_short, 1), long_one = take(wall, in_long, 4);
-            const auto pair =
-                target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-            pair->merge({0, 0}, merge_limits({}, 4));
-            const Plane<const uint16_t> green = pair->merged()[1];
-            if (shown[i] != '?') EXPECT_EQ(green.row(150)[in_short] < 1000, shown[i] == 's') << i;
-        }
-    }
-}
-
-// All edges differ then, and some are white. The long exposure stays in use: it has less noise.
-TEST_F(Vhdr, ATurnedCameraIsNothingWhiteThatMoved) {
-    constexpr ZelSize size{1000, 600};
-    const auto light = [](double x, double y) {
-        const bool odd = (int(x + 1000) / 25 + int(y + 1000) / 25) % 2;
-        return odd ? 200 : y < 100 ? 30000 : 8000;   // from 16384 on, the long exposure is white
+    // Something moves before a grey wall, or before a white one. The pictures show where it was in the long
+    // exposure, or in the short one.
+    const std::string walls = "gwgwggggggggg", shown = "lssssssssssll";
+    const auto take_pair = [&](int i) {
+        const int wall = walls[i] == 'w' ? 30000 : 10000;
+        return std::pair(take(wall, in_short, 1), take(wall, in_long, 4));
     };
-    const auto take = [&](double angle, int exposure) {
-        return grey(size, [&](int x, int y) {
-            const double dx = x - 500, dy = y - 300;
-            return light(x - angle * dy, y + angle * dx) * exposure;
-        });
-    };
-    const auto short_one = take(0.02, 1), long_one = take(0, 4);
-    merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
-        const Plane<const uint16_t> green = colours[1];
-        int wrong = 0;
-        for (int y = 150; y < size.height; ++y)
-            for (int x = 0; x < size.width; ++x) wrong += std::abs(green.row(y)[x] - light(x, y)) > 50;
-        EXPECT_EQ(wrong, 0);
+    merge_video(size, walls.size(), {0, 0}, take_pair, [&](int i, const Colours& colours) {
+        EXPECT_EQ(colours[1].row(150)[in_short] < 1000, shown[i] == 's') << i;
     });
 }
 
-// The short exposure shows the ball where the long one has the wall, which is hardly white.
+TEST_F(Vhdr, AFlashInTheLongExposureSpoilsNoPicture) {
+    constexpr ZelSize size{1000, 300};
+    const auto light = [](int x, int y) { return (x / 20 + y / 20) % 2 ? 3000 : 6000; };
+    const auto take = [&](int exposure) {
+        return grey(size, [&](int x, int y) { return light(x, y) * exposure; });
+    };
+    const auto take_pair = [&](int i) { return std::pair(take(1), take(i == 2 ? 24 : 4)); };
+    merge_video(size, 4, {0, 0}, take_pair, [&](int i, const Colours& colours) {
+        int wrong = 0;
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x) wrong += std::abs(colours[1].row(y)[x] - light(x, y)) > 50;
+        EXPECT_EQ(wrong, 0) << i;
+    });
+}
+
+// All edges differ then, also beside white. Each place looks like one exposure or like the other, but for a
+// pixel or two at some edges.
+TEST_F(Vhdr, ATurnedCameraTearsNothing) {
+    constexpr ZelSize size{1000, 600};
+    const auto light = [](double x, double y, double angle) {
+        const double dx = x - 500, dy = y - 300, along = x - angle * dy, down = y + angle * dx;
+        const bool odd = (int(along + 1000) / 25 + int(down + 1000) / 25) % 2;
+        return odd ? 200 : down < 100 ? 30000 : 8000;   // from 16384 on, the long exposure is white
+    };
+    const auto take = [&](double angle, int exposure) {
+        return grey(size, [&](int x, int y) { return light(x, y, angle) * exposure; });
+    };
+    const auto short_one = take(0.02, 1), long_one = take(0, 4);
+    merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
+        int torn = 0;
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x) {
+                const int shown = colours[1].row(y)[x];
+                torn += std::abs(shown - light(x, y, 0.02)) > 50 && std::abs(shown - light(x, y, 0)) > 50;
+            }
+        EXPECT_LT(torn, 4000);
+    });
+}
+
+// It has less noise, also beside what moved.
+TEST_F(Vhdr, TheLongExposureShowsWhatStayed) {
+    constexpr ZelSize size{640, 400};
+    constexpr int in_short = 420, in_long = 220, dim = 3000;
+    const auto beyond = [](int x, int y, int ball) { return std::hypot(x - ball, y - 200) - 50; };
+    const auto take = [&](int ball, int exposure, int noise) {
+        return grey(size, [&](int x, int y) {
+            const int wall = dim + ((x + y) % 2 ? noise : -noise);
+            return (beyond(x, y, ball) < 0 ? 30000 : wall) * exposure;
+        });
+    };
+    const auto short_one = take(in_short, 1, 1500), long_one = take(in_long, 4, 0);
+    merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
+        int wrong = 0;
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x)
+                if (std::min(beyond(x, y, in_short), beyond(x, y, in_long)) > 24)
+                    wrong += std::abs(colours[1].row(y)[x] - dim) > 5;
+        EXPECT_EQ(wrong, 0);
+        EXPECT_NEAR(colours[1].row(200)[in_short], 30000, 50);
+    });
+}
+
+// The thing's red is as bright as the grey wall. Something white moves below it.
+TEST_F(Vhdr, ThingsMayDifferInColourAlone) {
+    constexpr ZelSize size{640, 240};
+    constexpr int in_short = 420, in_long = 220;
+    const auto take = [&](int place, int exposure) {
+        auto planes = grey(size, [&](int x, int y) {
+            const bool is_thing = std::abs(x - place) < 40;
+            return (is_thing && y < 80 ? 6000 : is_thing && y > 160 ? 30000 : 10000) * exposure;
+        });
+        for (int y = 0; y < 40; ++y)
+            for (int x = place - 40; x < place + 40; x += 2) planes[1]->row(y)[x + 1] += 2853 * exposure;
+        return planes;
+    };
+    merge(take(in_short, 1), take(in_long, 4), {0, 0}, [&](const Colours& colours) {
+        EXPECT_NEAR(colours[1].row(40)[in_short], 3963, 50);
+        EXPECT_NEAR(colours[1].row(40)[in_long], 10000, 50);
+    });
+}
+
+// The wall is hardly white. The ball may end where either exposure shows it, and there is nothing beside it.
 TEST_F(Vhdr, ThingsThatMoveALittleHaveNoSpecksAroundThem) {
     constexpr ZelSize size{640, 240};
     const auto take = [&](int place, int exposure) {
@@ -483,8 +545,10 @@ TEST_F(Vhdr, ThingsThatMoveALittleHaveNoSpecksAroundThem) {
     merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
         const Plane<const uint16_t> green = colours[1];
         for (int y = 0; y < size.height; ++y)
-            for (int x = 0; x < size.width; ++x)
-                ASSERT_EQ(green.row(y)[x] < 15000, std::hypot(x - 320, y - 120) < 50) << x << ", " << y;
+            for (int x = 0; x < size.width; ++x) {
+                const double beyond = std::hypot(x - 322, y - 120) - 50;
+                if (std::abs(beyond) > 3) ASSERT_EQ(green.row(y)[x] < 15000, beyond < 0) << x << ", " << y;
+            }
     });
 }
 
