@@ -178,9 +178,11 @@ Vote count_votes(const std::vector<BlockVector>& vectors, const Votes& votes, co
     if (moving > motion_min_area && outweighs(still.weight + votes.undecided)) return most;
 
     // In a room with plain walls few blocks can tell, and they are enough if they agree. What a host asks for
-    // beyond the default, it gets here, too. Where only a person moves, some of what is behind stays at rest.
+    // beyond the defaults, it gets here, too. Where only a person moves, some of what is behind stays at rest.
     constexpr float few = 1 / 32.0f;
     if (resting > few * all) return none;
+    const float stricter = std::max(tuning.flat_thr_ratio - MotionTuning().flat_thr_ratio, 0.0f);
+    if (stricter * (still.weight + votes.undecided) > moving) return none;
     const float more = std::max(motion_min_area - MotionTuning().motion_min_area(last_was_clear), 0.0f);
     const bool few_agree = moving > few + more && outweighs(all - moving);
     if (few_agree && std::max(std::abs(x.motion), std::abs(y.motion)) <= hand) return most;

@@ -80,6 +80,9 @@ TEST(MotionVote, HostsMaySayHowManyBlocksAMotionNeeds) {
         EXPECT_TRUE(count_votes(vectors, few, {.motion_min_area_low = needed}, false).is_clear) << needed;
     }
     EXPECT_FALSE(count_votes(vectors, few, {.motion_min_area_high = 2}, false).is_clear);
+    // And how much the plain wall counts against them
+    for (const auto& [ratio, is_clear] : {std::pair{0.0f, true}, {0.5f, true}, {0.51f, true}, {1.0f, false}})
+        EXPECT_EQ(count_votes(vectors, few, {.flat_thr_ratio = ratio}, true).is_clear, is_clear) << ratio;
 }
 
 TEST(MotionVote, WhiteAndFlatBlocksHaveNoSay) {
