@@ -129,7 +129,9 @@ void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
         params.tables.luma_ramp = thresholds(p.luma).weights();
         params.tables.chroma_ramp = thresholds(p.chroma).weights();
         params.motion = no_motion;
-        forget_white(params.tables);
+        params.tables.white_start = 255;
+        const Nv12<const uint8_t> reference = memory.picture(p.reference[i], p.picture);
+        allow_beside_white(params.tables, is_much_white(reference));
         for (int c = 0; c < 3; ++c) {
             auto& match = params.tables.match[c];
             tables.match[i][c].read(match);
@@ -138,8 +140,7 @@ void remove_ghosts(const Memory& memory, const DeghostingParameters& p,
         }
         const Nv12<uint8_t> result = memory.picture(p.results[i], p.picture);
         copy(memory.picture(p.pictures[i], p.picture), result);
-        ko_qv_deghost_host(memory.picture(p.reference[i], p.picture), params, Arithmetic::whole_numbers,
-                           result);
+        ko_qv_deghost_host(reference, params, Arithmetic::whole_numbers, result);
     });
 }
 

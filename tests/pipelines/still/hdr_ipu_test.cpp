@@ -57,6 +57,7 @@ struct SameAsUnit : HdrReference {
         for (int i = 0; i < 2; ++i) {
             replace_unseen(frames_[1], params[i], Arithmetic::whole_numbers, aligned_[i]);
             params[i].motion = no_motion;
+            allow_beside_white(params[i].tables, is_much_white(frames_[1]));
         }
         HdrReference::deghost(params);
     }
