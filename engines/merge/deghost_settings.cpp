@@ -198,7 +198,8 @@ static void bridge_gaps(const Distribution& reference, const Distribution& frame
         candidates[level] = {low, high};
         // Where a frame has few levels, the one with the nearest share may lie far below them.
         if (match[level] + wide < low) match[level] = low;
-        if (high - low > wide || match[level] == 255) continue;
+        // White is cut off, so that it tells nothing of other levels.
+        if (high - low > wide || match[level] == 255 || level >= first_white) continue;
         const double count = reference[level] - (level ? reference[level - 1] : 0);
         of_reference += count * level;
         of_frame += count * match[level];

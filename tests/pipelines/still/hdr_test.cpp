@@ -211,6 +211,25 @@ TEST_P(EveryHdr, ACamerasOwnWhiteIsMatched) {
                 << side << ", " << y;
 }
 
+// Before a white wall, hardly any levels tell how somebody's match. A badge on the clothes is only a little
+// brighter than they are.
+TEST_P(EveryHdr, NothingGlowsBeforeAWhiteWall) {
+    for (const int radius : {30, 70}) {
+        Burst burst(width, height, 3);
+        for (int i = 0; i < 3; ++i) {
+            const auto light = [&](double x, double y) -> Rgb {
+                const double distance = std::hypot(x - 160 * (i + 1), y - 240);
+                return Rgb{1, 1, 1} * (distance < 12 ? 0.54f : distance < radius ? 0.45f : 3.4f);
+            };
+            render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); },
+                   {identity, sensor_noise(16), 10u + i}, burst.frames[i]);
+        }
+        scale_postviews(burst);
+        ASSERT_EQ(compose(burst), 0);
+        EXPECT_LT(luma_at(*burst.out, 320, 240), luma_at(*burst.out, 340, 240) + 20) << radius;
+    }
+}
+
 // The wall and somebody's red are equally white in one channel, which hides nobody.
 TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
     const Surfaces surfaces(5);
