@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/box.h"
+#include "core/histogram.h"
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/rounding.clh"
@@ -122,33 +123,36 @@ VECTOR_CODE void enhance_row(const Layers& layers, const SceCurve& curve, int y,
 }
 }
 
-// How many of a scene's pixels are no brighter than each level. If more than `share` of them are, for all
-// three levels, it is entirely dark. If for one level that is only `least`, it isn't dark at all.
+// A scene is entirely dark when more than these shares of its pixels are no brighter than these levels, and
+// not at all when they reach levels that are so many times as high.
 static constexpr struct {
-    uint8_t level;
-    double least, share;
-} dark[] = {{10, 0, 0.05}, {35, 0.2, 0.5}, {80, 0.7, 0.95}};
+    int level;
+    double share;
+} dark[] = {{10, 0.05}, {35, 0.5}, {80, 0.95}};
+static constexpr double not_dark = 1.8;
 static constexpr float dark_scene_gce_p = 0.1f;
-using DarkPixels = std::array<int, std::size(dark)>;
-
-VECTOR_CODE static DarkPixels count_dark(const uint8_t* row, int width) {
-    DarkPixels counts{};
-    for (size_t i = 0; i < counts.size(); ++i)
-        for (int x = 0; x < width; ++x) counts[i] += row[x] <= dark[i].level;
-    return counts;
-}
 
 double darkness_of(Plane<const uint8_t> luma) {
-    std::vector<DarkPixels> rows(luma.height);
-    parallel_for(luma.height, [&](int y) { rows[y] = count_dark(luma.row(y), luma.width); });
-    double darkness = INFINITY;
-    for (size_t i = 0; i < std::size(dark); ++i) {
-        double count = 0;
-        for (const DarkPixels& row : rows) count += row[i];
-        const double share = count / luma.width / luma.height;
-        darkness = std::min(darkness, (share - dark[i].least) / (dark[i].share - dark[i].least));
+    constexpr int band = 64;
+    std::vector<Histogram> bands((luma.height + band - 1) / band);
+    parallel_for_bands(luma.height, band, [&](int begin, int end) {
+        bands[begin / band] = ko_qv_compute_histogram(luma.part({0, begin, luma.width, end - begin}));
+    });
+    const auto count = [&](int level) {
+        double sum = 0;
+        for (const Histogram& rows : bands) sum += rows[level];
+        return sum;
+    };
+    double times = 0;   // as high as in the brightest scene that is entirely dark
+    for (const auto& [level, share] : dark) {
+        // Parts of a level count, too. So a little more light changes little, even if a wall or a sky has one
+        // level all over.
+        double left = share * luma.width * luma.height;
+        int reached = 0;
+        while (count(reached) <= left) left -= count(reached++);
+        times = std::max(times, (reached + left / count(reached)) / (level + 1));
     }
-    return darkness;
+    return 1 - std::log(times) / std::log(not_dark);
 }
 
 float gce_p_for(Plane<const uint8_t> luma, float gce_p) {

@@ -155,17 +155,21 @@ TEST(Sce, FlatPlanesTakeTheCurvesLevel) {
     EXPECT_EQ(dark.luma->row(3)[3], 33);
 }
 
-// Dark scenes are lifted more, but none turns darker for a little more light.
+// Dark scenes are lifted more, but none turns darker for a little more light, even if it shows an even wall.
 TEST(Sce, MoreLightMakesPicturesBrighter) {
-    double last = 0;
-    for (int white = 50; white <= 140; white += 2) {
-        Nv12Image picture = flat({256, 64}, 128);
-        picture.luma = picture_of<uint8_t>({256, 64}, [&](int x, int) { return x * white / 255; });
-        ko_qv_sce(settings_at(1, 200), picture);
-        double sum = 0;
-        for (int x = 0; x < 256; ++x) sum += picture.luma->row(32)[x];
-        EXPECT_GT(sum / 256, last - 1) << white;
-        last = sum / 256;
+    for (const bool has_wall : {false, true}) {
+        double last = 0;
+        for (int white = 50; white <= 140; white += 2) {
+            Nv12Image picture = flat({256, 64}, 128);
+            picture.luma = picture_of<uint8_t>({256, 64}, [&](int x, int) {
+                return has_wall ? x < 160 ? x * white / 510 : white : x * white / 255;
+            });
+            ko_qv_sce(settings_at(1, 200), picture);
+            double sum = 0;
+            for (int x = 0; x < 256; ++x) sum += picture.luma->row(32)[x];
+            EXPECT_GT(sum / 256, last - 1) << white << (has_wall ? " with a wall" : "");
+            last = sum / 256;
+        }
     }
 }
 
