@@ -1,11 +1,13 @@
 #include "platform/system.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <mutex>
 #include <stdexcept>
 
 static std::string folder(const char* variable, const char* otherwise) {
@@ -21,7 +23,14 @@ int64_t microseconds() {
     return duration_cast<std::chrono::microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
+// The C library reads the time zone under a lock that stays locked in a child process (fork), if another
+// thread held it. So forks wait until nobody is there.
+static std::mutex reading_time_zone;
+[[maybe_unused]] static const int at_fork = pthread_atfork(
+    [] { reading_time_zone.lock(); }, [] { reading_time_zone.unlock(); }, [] { reading_time_zone.unlock(); });
+
 std::array<char, 32> local_time(const char* format, time_t moment) {
+    const std::lock_guard lock(reading_time_zone);
     tm parts;
     std::array<char, 32> text{};
     if (localtime_r(&moment, &parts)) strftime(text.data(), text.size(), format, &parts);

@@ -1,8 +1,9 @@
-/* A host that makes child processes while other threads of its compose: the children compose, too, and end.
- */
+/* A host that makes child processes while other threads of its compose, and log the time: the children
+ * compose, too, and end. */
 #include <pthread.h>
 #include <stdatomic.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,17 +15,20 @@ typedef uint8_t Pixels[side * side * 3 / 2];
 static Pixels burst;
 static ko_qv_context* context;
 
-static ko_qv_err compose(void) {
+static ko_qv_err compose_with(ko_qv_ull* ull) {
     const ko_qv_ull_runtime_config config = {.gain_factor_1 = 32, .gain_factor_2 = 1};
     const ko_frame frame = {burst, 0, side, side, ko_frame_format_nv12, side, 0},
                    in[frames] = {frame, frame, frame};
     Pixels composed, postview;
     ko_frame out = frame, out_postview = frame;
+    out.data = composed, out_postview.data = postview;
+    return ko_qv_ull_compose(ull, &out, &out_postview, in, in, frames, &config);
+}
+static ko_qv_err compose(void) {
     ko_qv_ull* ull;
     ko_qv_err status = ko_qv_ull_init(&ull, context, side, side, NULL, KO_QV_TARGET_CPU);
     if (status) return status;
-    out.data = composed, out_postview.data = postview;
-    status = ko_qv_ull_compose(ull, &out, &out_postview, in, in, frames, &config);
+    status = compose_with(ull);
     ko_qv_ull_uninit(ull);
     return status;
 }
@@ -35,22 +39,42 @@ static void* compose_on_and_on(void* unused) {
     return unused;
 }
 
-int main(void) {
-    ko_qv_env no_log = {0};
-    pthread_t busy[threads];
-    int children = 0, ended = 0;
-    for (size_t at = 0; at < sizeof burst; ++at) burst[at] = 100 + at * at % 31;
+static void log_the_time(void) {
+    static ko_qv_env no_log;
+    char folder[] = "/tmp/ko_qv_fork_XXXXXX", path[64];
+    FILE* file;
+    if (!mkdtemp(folder)) exit(1);
+    setenv("KO_QV_SYSTEM_DIR", folder, 1);
+    snprintf(path, sizeof path, "%s/qv.cfg", folder);
+    file = fopen(path, "w");
+    fputs("timestamp=on\n", file), fclose(file);
     ko_qv_init(&context, NULL, &no_log, NULL);
+    remove(path), rmdir(folder);
+}
+
+/* What a child ends with, which may take it 20 seconds */
+static int status_of(pid_t child) {
+    int status;
+    if (waitpid(child, &status, 0) != child) exit(1);
+    if (WIFSIGNALED(status)) fprintf(stderr, "A child hangs.\n"), exit(1);
+    return WEXITSTATUS(status);
+}
+
+int main(void) {
+    pthread_t busy[threads];
+    int failed = 0;
+    for (size_t at = 0; at < sizeof burst; ++at) burst[at] = 100 + at * at % 31;
+    log_the_time();
     for (int i = 0; i < threads; ++i)
         if (pthread_create(&busy[i], NULL, compose_on_and_on, NULL)) return 1;
-    for (; children < 200 && !ended; ++children) {
+    for (int i = 0; i < 500; ++i) {
         const pid_t child = fork();
         if (!child) alarm(20), _exit(compose());
-        if (waitpid(child, &ended, 0) != child) return 1;
+        failed += status_of(child) != 0;
     }
     atomic_store(&is_over, 1);
     for (int i = 0; i < threads; ++i) pthread_join(busy[i], NULL);
+    if (failed) fprintf(stderr, "%d children can't compose.\n", failed);
     ko_qv_uninit(context);
-    if (ended) fprintf(stderr, "Child %d %s.\n", children, WIFSIGNALED(ended) ? "hangs" : "can't compose");
-    return ended != 0;
+    return failed != 0;
 }
