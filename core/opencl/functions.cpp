@@ -1,11 +1,24 @@
 #include "core/opencl/functions.h"
 
+#include <pthread.h>
+
+#include <atomic>
 #include <string>
 
 #include "core/error.h"
 #include "platform/system.h"
 
+static std::atomic<bool> was_used{false}, is_lost{false};
+[[maybe_unused]] static const int at_fork =
+    pthread_atfork(nullptr, nullptr, [] { is_lost = was_used.load(); });
+
+void require_drivers_threads() {
+    if (is_lost)
+        throw Error(KO_QV_ERR_GENERAL, "OpenCL doesn't work in a child of a process that has used it.");
+}
+
 const OpenclFunctions& opencl() {
+    if (!was_used) was_used = true;
 #define FIND(name) {#name, reinterpret_cast<decltype(::name)*>(library_function("libOpenCL.so.1", #name))},
     static OpenclFunctions functions{OPENCL_FUNCTIONS(FIND)};
 #undef FIND

@@ -9,11 +9,16 @@
 
 void check_opencl(const char* function, cl_int code);
 
+// Throws in a child process (fork) of one that has used OpenCL. The child would wait forever for the driver's
+// threads, which only its parent has.
+void require_drivers_threads();
+
 template <class Function> struct OpenclCall {
     const char* name;
     Function* function;
 
     template <class... Arguments> auto operator()(Arguments... arguments) const {
+        require_drivers_threads();
         if constexpr (std::is_invocable_r_v<cl_int, Function, Arguments...>) {
             check_opencl(name, function(arguments...));
         } else {   // what makes an object gives its code through a last argument

@@ -24,9 +24,9 @@ static ko_qv_err compose_with(ko_qv_ull* ull) {
     out.data = composed, out_postview.data = postview;
     return ko_qv_ull_compose(ull, &out, &out_postview, in, in, frames, &config);
 }
-static ko_qv_err compose(void) {
+static ko_qv_err compose(int target) {
     ko_qv_ull* ull;
-    ko_qv_err status = ko_qv_ull_init(&ull, context, side, side, NULL, KO_QV_TARGET_CPU);
+    ko_qv_err status = ko_qv_ull_init(&ull, context, side, side, NULL, target);
     if (status) return status;
     status = compose_with(ull);
     ko_qv_ull_uninit(ull);
@@ -35,7 +35,7 @@ static ko_qv_err compose(void) {
 
 static atomic_int is_over;
 static void* compose_on_and_on(void* unused) {
-    while (!atomic_load(&is_over)) compose();
+    while (!atomic_load(&is_over)) compose(KO_QV_TARGET_CPU);
     return unused;
 }
 
@@ -62,6 +62,7 @@ static int status_of(pid_t child) {
 
 int main(void) {
     pthread_t busy[threads];
+    ko_qv_ull* on_gpu;
     int failed = 0;
     for (size_t at = 0; at < sizeof burst; ++at) burst[at] = 100 + at * at % 31;
     log_the_time();
@@ -69,12 +70,22 @@ int main(void) {
         if (pthread_create(&busy[i], NULL, compose_on_and_on, NULL)) return 1;
     for (int i = 0; i < 500; ++i) {
         const pid_t child = fork();
-        if (!child) alarm(20), _exit(compose());
+        if (!child) alarm(20), _exit(compose(KO_QV_TARGET_CPU));
         failed += status_of(child) != 0;
     }
     atomic_store(&is_over, 1);
     for (int i = 0; i < threads; ++i) pthread_join(busy[i], NULL);
     if (failed) fprintf(stderr, "%d children can't compose.\n", failed);
+
+    /* OpenCL devices are lost to children, which are told so. */
+    if (ko_qv_ull_init(&on_gpu, context, side, side, NULL, KO_QV_TARGET_GPU_V2) || compose_with(on_gpu))
+        fprintf(stderr, "There is no OpenCL device.\n"), ++failed;
+    for (int is_new = 0; is_new < 2; ++is_new) {
+        const pid_t child = fork();
+        if (!child) alarm(20), _exit(is_new ? compose(KO_QV_TARGET_GPU_V2) : compose_with(on_gpu));
+        if (!status_of(child)) fprintf(stderr, "A child seems to use the parent's device.\n"), ++failed;
+    }
+    ko_qv_ull_uninit(on_gpu);
     ko_qv_uninit(context);
     return failed != 0;
 }
