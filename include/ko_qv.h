@@ -18,8 +18,9 @@
  * time, several handles by several threads. Whatever an uninit function returns, the handle is gone.
  *
  * The library works on the threads of oneTBB, which ends the process if one can't be started: mind limits of
- * processes and of address space. In a child (fork) of a process that has composed, it works on one thread,
- * with handles that were not in use. The child ends with _exit: in exit, oneTBB may wait forever. */
+ * processes and of address space. In a child (fork) of a process that has composed, allocated or converted a
+ * frame, or called ko_qv_vhdr_v2_init, it works on one thread, with handles that were not in use. The child
+ * ends with _exit: in exit, oneTBB may wait forever. */
 #ifndef KO_QV_H
 #define KO_QV_H
 
@@ -229,7 +230,8 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
 /* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame that looks like the first
  * one, the reference. All have the size given to ko_qv_ull_init, and all postviews the size of out_postview,
  * which is no larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left
- * out.
+ * out. Dark tones become brighter: in version 1 unless gain_factor_2 is 3 or more, in version 2 most of all
+ * at a gain of 16.
  *
  * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
  * frames as far as they agree, smooths what noise is left, and enhances detail; smoothing and more contrast
@@ -271,7 +273,8 @@ KO_QV_API ko_qv_err ko_qv_ull_abort(ko_qv_ull* ull); /* does nothing */
  * with status 4, the output is of no use. The next pair composes in any case. */
 typedef struct ko_qv_vhdr ko_qv_vhdr;
 
-/* Global tone mapping */
+/* Global tone mapping. All that has a use is to be filled in, as zeros make a black picture: BT.709's curve,
+ * gains of 1 and the matrix of JPEG files serve well. */
 typedef struct ko_qv_gtm_cfg {
     float gamma_lut[1024];     /* from 0 to 1, for red, green and blue of 0, 64, 128, ... */
     float gain_lut[18];        /* factors that come first: entry k + 1 where the largest colour is 2^k */
