@@ -88,9 +88,13 @@ template <class Sample> class DeviceImage {
 
     // As DeviceMemory::map. To change samples, ask for such that aren't constant.
     template <class Value = const Sample> MappedPlane<Value> map() const {
-        Mapped<Value> memory = memory_.map<Value>(sizeof(Sample) * plane_.offset, bytes());
-        return {{memory.get(), plane_.width, plane_.height, plane_.stride * int{sizeof(Sample)}},
-                std::move(memory)};
+        // Were the memory a variable of its own that moves into the plane, clang 22 would warn that the plane
+        // points to something that ends here.
+        MappedPlane<Value> plane;
+        plane.memory = memory_.map<Value>(sizeof(Sample) * plane_.offset, bytes());
+        static_cast<Plane<Value>&>(plane) = {plane.memory.get(), plane_.width, plane_.height,
+                                             plane_.stride * int{sizeof(Sample)}};
+        return plane;
     }
 
   private:
