@@ -6,23 +6,36 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <memory>
 #include <stdexcept>
 
+std::vector<uint8_t> read_file(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    file.peek();   // Folders can be opened, but not read.
+    if (file.fail()) throw std::runtime_error(path + " can't be read: " + strerror(errno));
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
 template <class Picture> static Picture read_as(int format, const std::string& path) {
+    const std::vector<uint8_t> file = read_file(path);
+    if (png_sig_cmp(file.data(), 0, file.size()))
+        throw std::runtime_error(path +
+                                 " isn't a PNG file. JPEG and other files have to be converted first.");
     png_image png{};
+    const std::unique_ptr<png_image, void (*)(png_image*)> freed(&png, png_image_free);
     png.version = PNG_IMAGE_VERSION;
-    if (!png_image_begin_read_from_file(&png, path.c_str())) {
-        if (!strcmp(png.message, "Not a PNG file"))
-            throw std::runtime_error(path +
-                                     " isn't a PNG file. JPEG and other files have to be converted first.");
+    if (!png_image_begin_read_from_memory(&png, file.data(), file.size()))
         throw std::runtime_error(path + " can't be read as a PNG file: " + png.message);
-    }
-    if (!is_possible(png.width, png.height)) {   // A file of a few bytes may claim any size.
-        png_image_free(&png);
+    if (!is_possible(png.width, png.height))   // A file of a few bytes may claim any size.
         throw std::runtime_error(path + " doesn't have 16 to 16384 pixels in each direction.");
-    }
+    const bool is_linear = format & PNG_FORMAT_FLAG_LINEAR, has_16_bits = png.format & PNG_FORMAT_FLAG_LINEAR,
+               is_interlaced = file[28];   // the header's last byte
+    // Making 8 bits of these, libpng mixes up the rows. Older versions write beyond the picture's memory.
+    if (has_16_bits && is_interlaced && !is_linear)
+        throw std::runtime_error(path + " has 16 bits and is interlaced. Save it without interlacing first.");
     png.format = format;
-    const bool is_linear = format & PNG_FORMAT_FLAG_LINEAR;
     if (!is_linear) png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // where a file doesn't name its colour space
     Picture picture{static_cast<int>(png.width), static_cast<int>(png.height), {}};
     auto& samples = picture.rgb;

@@ -21,6 +21,7 @@ inline bool is_possible(int width, int height) {
 }
 
 // Throw std::runtime_error with a sentence for the user.
+std::vector<uint8_t> read_file(const std::string& path);
 RgbPicture read_png(const std::string& path);
 void write_png(const std::string& path, const RgbPicture& picture);
 LinearPicture read_linear_png(const std::string& path);

@@ -9,8 +9,6 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
 #include "core/tuning.h"
 #include "host.h"
@@ -148,9 +146,7 @@ Session::Session() : env{nullptr, log_line, nullptr} {
 
 std::vector<uint8_t> tuning_of(const Options& o) {
     if (o.tuning.empty()) return {};
-    std::ifstream file(o.tuning, std::ios::binary);
-    if (!file || std::filesystem::is_directory(o.tuning)) fail(o.tuning + " can't be read.");
-    const std::vector<uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
+    const std::vector<uint8_t> bytes = read_file(o.tuning);
     const ko_qv_binary_data container{bytes.data(), uint32_t(bytes.size())};
     const uint16_t record = o.mode == "ull" ? ull_tuning_record : hdr_tuning_record;
     if (ko_qv_parse_qvf_record(&container, record).empty())   // the library would do without

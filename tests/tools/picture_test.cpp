@@ -11,12 +11,13 @@ namespace {
 constexpr int width = 256, height = 16;
 
 // Rows that brighten from black to white, as other programs write them: without a word on their colour space
-void write_ramp(const char* path, int colour_type, int bit_depth, int stated_height = height) {
+void write_ramp(const char* path, int colour_type, int bit_depth, int interlacing,
+                int stated_height = height) {
     const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path, "wb"), fclose);
     png_struct* png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
     png_info* info = png_create_info_struct(png);
     png_init_io(png, file.get());
-    png_set_IHDR(png, info, width, stated_height, bit_depth, colour_type, PNG_INTERLACE_NONE,
+    png_set_IHDR(png, info, width, stated_height, bit_depth, colour_type, interlacing,
                  PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     png_write_info(png, info);
     std::vector<uint8_t> row;
@@ -25,7 +26,8 @@ void write_ramp(const char* path, int colour_type, int bit_depth, int stated_hei
     for (int x = 0; x < width; ++x)
         for (int channel = 0; channel < channels; ++channel)
             row.insert(row.end(), bit_depth / 8, static_cast<uint8_t>(channel < colours ? x : 100));
-    for (int y = 0; y < height; ++y) png_write_row(png, row.data());
+    for (int pass = png_set_interlace_handling(png); pass; --pass)
+        for (int y = 0; y < height; ++y) png_write_row(png, row.data());
     if (stated_height == height)
         png_write_end(png, info);
     else   // which complains of missing rows
@@ -44,8 +46,9 @@ TEST(Picture, IsTheSameFromEveryKindOfFile) {
                  {"colour", PNG_COLOR_TYPE_RGB},
                  {"colour and transparent", PNG_COLOR_TYPE_RGB_ALPHA}};
     for (const auto& [name, colour_type] : kinds)
-        for (int bit_depth : {8, 16}) {
-            write_ramp(path.c_str(), colour_type, bit_depth);
+        for (const auto& [bit_depth, interlacing] :
+             {std::pair{8, PNG_INTERLACE_NONE}, {8, PNG_INTERLACE_ADAM7}, {16, PNG_INTERLACE_NONE}}) {
+            write_ramp(path.c_str(), colour_type, bit_depth, interlacing);
             const RgbPicture picture = read_png(path);
             ASSERT_EQ(picture.rgb.size(), 3u * width * height);
             for (int i = 0; i < 3 * width * height; ++i)
@@ -53,15 +56,22 @@ TEST(Picture, IsTheSameFromEveryKindOfFile) {
         }
 }
 
-TEST(Picture, OfAnImpossibleSizeIsRefusedBeforeItTakesMemory) {
+TEST(Picture, ThatCantBeReadIsRefusedWithTheReason) {
     const SystemFolder folder;
     const std::string path = folder.path() / "ramp.png";
-    write_ramp(path.c_str(), PNG_COLOR_TYPE_GRAY, 8, 900000);
-    try {
-        read_png(path);
-        FAIL() << "It was read.";
-    } catch (const std::runtime_error& error) {
-        EXPECT_NE(std::string(error.what()).find("16384"), std::string::npos) << error.what();
+    const struct {
+        int bit_depth, interlacing, height;
+        const char* reason;
+    } cases[] = {{8, PNG_INTERLACE_NONE, 900000, "16384"},   // before it takes memory
+                 {16, PNG_INTERLACE_ADAM7, height, "interlaced"}};
+    for (const auto& [bit_depth, interlacing, stated_height, reason] : cases) {
+        write_ramp(path.c_str(), PNG_COLOR_TYPE_GRAY, bit_depth, interlacing, stated_height);
+        try {
+            read_png(path);
+            ADD_FAILURE() << "It was read: " << reason;
+        } catch (const std::runtime_error& error) {
+            EXPECT_NE(std::string(error.what()).find(reason), std::string::npos) << error.what();
+        }
     }
 }
 }
