@@ -224,7 +224,7 @@ std::array<float, 256> noise_of_levels(Plane<const uint8_t> luma,
     for (const Image<float>& frame : differences)
         for_some_blocks(frame->size(), [&](int x, int y) {
             const float difference = frame->row(y)[x];
-            // Near black and white, noise is cut off.
+            // Less than two and a half deviations from black or white, noise is cut off.
             const int level = level_of(luma, x, y), room = std::min(level, 255 - level);
             if (difference > 0.25f && room * room > 3 * difference)
                 blocks.push_back({static_cast<float>(level), difference});

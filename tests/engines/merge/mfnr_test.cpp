@@ -250,22 +250,32 @@ TEST(Mfnr, EveryFrameTakesNoiseAway) {
     }
 }
 
-// Something black beside a dark wall hides most of its own noise, which tells nothing of the wall's.
-TEST(Mfnr, ADarkWallLosesItsNoiseBesideBlack) {
+// What is around a wall tells little of the wall's noise: black and white hide most of their own, and what is
+// lit well has less.
+TEST(Mfnr, AWallLosesItsNoiseWhateverIsAroundIt) {
     constexpr ZelSize size{640, 240};
-    std::mt19937 random(1);
-    std::normal_distribution<float> noise(0, 6);
-    std::vector<Nv12Image> images;
-    for (int i = 0; i < 3; ++i) {
-        images.push_back(flat(size, 128));
-        images[i].luma = picture_of<uint8_t>(size, [&](int x, int) {
-            const int level = x < 16 ? -8 : x < 96 ? 20 : 60 + x / 10;
-            return std::clamp<int>(std::lround(level + noise(random)), 0, 255);
-        });
+    const struct {
+        const char* name;
+        int wall, beside;   // levels
+        float noise;        // of all but the wall
+    } cases[] = {{"dark, beside black", 24, -14, 8},
+                 {"bright, beside white", 225, 271, 8},
+                 {"dark, in a lit room", 28, 120, 3}};
+    for (const auto& c : cases) {
+        std::mt19937 random(1);
+        std::normal_distribution<float> noise(0, 1);
+        std::vector<Nv12Image> images;
+        for (int i = 0; i < 3; ++i) {
+            images.push_back(flat(size, 128));
+            images[i].luma = picture_of<uint8_t>(size, [&](int x, int) {
+                const int level = x < 80 ? c.wall : x < 400 ? c.beside : 120;
+                return std::clamp<int>(std::lround(level + (x < 80 ? 8 : c.noise) * noise(random)), 0, 255);
+            });
+        }
+        const Nv12Image out(size);
+        sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
+        EXPECT_LT(noise_around(c.wall, out.luma, 0, 64), 2) << c.name;
     }
-    const Nv12Image out(size);
-    sfnr(ko_qv_mfnr(std::vector<AlignedFrame>(images.begin(), images.end()), at_gain_32), out);
-    EXPECT_LT(noise_around(20, out.luma, 32, 80), 2);
 }
 
 // Cameras brighten what their lenses leave dark at the edge, and the noise there. It is noise all the same:
