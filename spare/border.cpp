@@ -17,13 +17,18 @@ static void along_edges(ZelSize size, int left, int top, int right, int bottom, 
     });
 }
 
+// How wide a zone is that a warp reaches into
+static int zone(int reach, int unit) {
+    require(reach >= 0 && reach < 1 << 30, "No warp reaches so far.");
+    return round_up(reach, unit);
+}
 // The zones end at multiples of 64 columns and 32 rows from the upper left corner.
 static void along_zones(ZelSize size, int across, int down, const auto& body) {
     along_edges(size, across, down, size.width / 64 * 64 - across, size.height / 32 * 32 - down, body);
 }
 
 void ko_qv_preproc_frame_border(Plane<uint8_t> luma, int across, int down) {
-    along_zones(luma.size(), round_up(across, 64) + 64, round_up(down, 32), [&](int y, int begin, int end) {
+    along_zones(luma.size(), zone(across, 64) + 64, zone(down, 32), [&](int y, int begin, int end) {
         uint8_t* const row = luma.row(y);
         for (int x = begin; x < end; ++x) row[x] = std::max<uint8_t>(row[x], 1);
     });
@@ -31,7 +36,7 @@ void ko_qv_preproc_frame_border(Plane<uint8_t> luma, int across, int down) {
 
 void ko_qv_border_create_mask(Plane<const uint8_t> warped_luma, Plane<uint8_t> mask, int across, int down) {
     parallel_for(mask.height, [&](int y) { std::fill_n(mask.row(y), mask.width, 0); });
-    along_zones(mask.size(), round_up(across, 64), round_up(down, 32), [&](int y, int begin, int end) {
+    along_zones(mask.size(), zone(across, 64), zone(down, 32), [&](int y, int begin, int end) {
         const uint8_t* const from = warped_luma.row(y);
         uint8_t* const to = mask.row(y);
         for (int x = begin; x < end; ++x) to[x] = from[x] ? 0 : 255;
@@ -83,8 +88,11 @@ void ko_qv_border_process(const View<uint8_t>& warped, const View<const uint8_t>
                           const WarpBorders& bands, int radius) {
     require(radius >= 4 && radius < 1024, "Filter region 1d failed.");
     const auto [width, height] = mask.size();
-    require(std::max(bands.top_border, bands.bottom_border) <= height &&
-                std::max(bands.left_border, bands.right_border) <= width,
+    const auto fit = [](int one, int other, int side) {
+        return std::min(one, other) >= 0 && std::max(one, other) <= side;
+    };
+    require(fit(bands.top_border, bands.bottom_border, height) &&
+                fit(bands.left_border, bands.right_border, width),
             "The bands are larger than the picture.");
     constexpr int strip = 128;
     parallel_for_bands(width, strip, [&, h = height](int begin, int end) {

@@ -5,9 +5,9 @@
 
 // Levels of the long exposure, of 255
 struct VideoGhostTuning {
-    int mrg_dg_sens = 123;       // the short exposure may be dark below this ...
-    int mrg_dg_softness = 123;   // ... and is for certain where it is so much darker
-    int mrg_dg_excl_thr = 123;   // the long one is bright above this
+    uint8_t mrg_dg_sens = 123;       // the short exposure may be dark below this ...
+    uint8_t mrg_dg_softness = 123;   // ... and is for certain where it is so much darker
+    uint8_t mrg_dg_excl_thr = 123;   // the long one is bright above this
 };
 
 // From 0 to 65535, where something moved for certain. The exposures are red, green and blue, and of one even

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cmath>
 
 #include "scenes/picture.h"
@@ -22,6 +23,7 @@ TEST(Border, SourcesHaveNoZerosNearTheirEdges) {
 TEST(Border, MasksMarkEdgesAndWhatCameFromBeyond) {
     const auto warped = picture_of<uint8_t>(size, [](int x, int y) { return (x + y) % 2; });
     const Image<uint8_t> mask(size);
+    EXPECT_ANY_THROW(ko_qv_border_create_mask(warped, mask, INT_MAX, 42));
     ko_qv_border_create_mask(warped, mask, 74, 42);
     EXPECT_EQ(mask, picture_of<uint8_t>(size, [](int x, int y) {
                   const bool edge = !between(x, 2, 1918) || !between(y, 2, 1078);
@@ -53,6 +55,7 @@ TEST(Border, TheSourceShowsWithASoftTransition) {
         if (i % 2 == 0) EXPECT_EQ(warped->planes[1].row(i / 2)[64], shown) << i;
     }
     EXPECT_EQ(warped->planes[0].row(48)[128], 0);
+    EXPECT_ANY_THROW(ko_qv_border_process(warped, source, mask, {16, INT_MIN, 16, 16}, 8));
     for (const int radius : {3, 1024})
         EXPECT_ANY_THROW(ko_qv_border_process(warped, source, mask, {16, 16, 16, 16}, radius)) << radius;
 }
