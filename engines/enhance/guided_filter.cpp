@@ -122,16 +122,16 @@ void ko_qv_guided_filter_tiled(const GuidedFilterParams& params, Plane<const uin
     follow_lines(Lines(src, params), params, src, dst);
 }
 
-// Lines at half the size, one for each two samples of two rows, and one more: a * sample / 2^15 + b / 2^7
-struct FixedLines {
+// A row of lines a * sample / 2^15 + b / 2^7, one for each two samples of two rows, and one more
+struct RowOfLines {
     uint16_t *a, *b;
 };
 
-// One row of lines, each by the 25 samples around the first of its four. `memory` has four rows as long as
-// that of the lines. There are 2^scale lines to an epsilon.
-template <int scale> VECTOR_CODE static void find_fixed_lines(const Grid<uint16_t>& epsilons,
-                                                              Plane<const uint8_t> src, int row,
-                                                              Plane<int> memory, FixedLines to) {
+// Finds each line by the 25 samples around the first of its four. `memory` has four rows as long as that of
+// the lines. There are 2^scale lines to an epsilon.
+template <int scale> VECTOR_CODE static void find_row_of_lines(const Grid<uint16_t>& epsilons,
+                                                               Plane<const uint8_t> src, int row,
+                                                               Plane<int> memory, RowOfLines to) {
     constexpr int area = 25;
     // Of the given epsilons: photographs lose a tenth more of their noise than at 1, and no texture.
     constexpr float strength = 4 / 3.0f;
@@ -181,8 +181,8 @@ template <int scale> VECTOR_CODE static void find_fixed_lines(const Grid<uint16_
 }
 
 // A row of samples between two rows of lines
-VECTOR_CODE static void follow_fixed_lines(FixedLines above, FixedLines below, const uint8_t* from,
-                                           uint8_t* to, int width) {
+VECTOR_CODE static void follow_rows_of_lines(RowOfLines above, RowOfLines below, const uint8_t* from,
+                                             uint8_t* to, int width) {
     const auto sample = [=](int left, int right, uint8_t value) {
         const int a = above.a[left] + above.a[right] + below.a[left] + below.a[right],
                   b = above.b[left] + above.b[right] + below.b[left] + below.b[right];
@@ -202,17 +202,17 @@ void smooth_by_epsilons(const Grid<uint16_t>& epsilons, int block, Plane<const u
     const int columns = src.width / 2;
     require(columns > 0 && src.height > 1, "The plane is too small for the guided filter.");
     require(block == 4 || block == 8, "The guided filter knows blocks of 4 and 8 samples.");
-    const auto find_lines = block == 8 ? find_fixed_lines<2> : find_fixed_lines<1>;
+    const auto find_lines = block == 8 ? find_row_of_lines<2> : find_row_of_lines<1>;
     parallel_for_bands((src.height + 1) / 2, band, [&](int begin, int end) {
         const Image<int> rows({columns + 1, 4});
         const Image<uint16_t> lines({columns + 1, 4});
-        FixedLines here{lines->row(0), lines->row(1)}, next{lines->row(2), lines->row(3)};
+        RowOfLines here{lines->row(0), lines->row(1)}, next{lines->row(2), lines->row(3)};
         find_lines(epsilons, src, begin, rows, here);
         for (int row = begin; row < end; ++row) {
             find_lines(epsilons, src, row + 1, rows, next);
-            follow_fixed_lines(here, here, src.row(2 * row), dst.row(2 * row), src.width);
+            follow_rows_of_lines(here, here, src.row(2 * row), dst.row(2 * row), src.width);
             if (2 * row + 1 < src.height)
-                follow_fixed_lines(here, next, src.row(2 * row + 1), dst.row(2 * row + 1), src.width);
+                follow_rows_of_lines(here, next, src.row(2 * row + 1), dst.row(2 * row + 1), src.width);
             std::swap(here, next);
         }
     });
