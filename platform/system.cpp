@@ -14,7 +14,6 @@ static std::string folder(const char* variable, const char* otherwise) {
     const char* const chosen = getenv(variable);
     return chosen && *chosen ? chosen : otherwise;
 }
-// The system knows these by names of its own, "C:\Windows\System32" and "C:\Tavix\Dump\QV".
 std::string system_folder() { return folder("KO_QV_SYSTEM_DIR", "/etc/ko_qv"); }
 std::string dump_folder() { return folder("KO_QV_DUMP_DIR", "."); }
 
