@@ -36,10 +36,10 @@ void ko_qv_vhdr::compose(const ExposurePair& frames, const VideoPicture& picture
     HalfPixels motion;
     attempt("VME based GAE engine process failed!", [&] { motion = motion_.find(*pair, settings.motion); });
     attempt("HDR merge engine process failed!",
-            [&] { pair->merge(motion, merge_limits(settings.merge, settings.exposure_ratio)); });
+            [&] { pair->align(motion, merge_limits(settings.merge, settings.exposure_ratio)); });
     if (is_on(dump_merged)) log_merged(pair->merged());
     attempt("GTM engine process failed!", [&] {
-        pair->map_tones(tone_curves(settings.tones));
+        pair->merge_and_map_tones(tone_curves(settings.tones));
         pair->finish();
     });
 }

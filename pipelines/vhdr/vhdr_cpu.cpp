@@ -1,7 +1,6 @@
 #include <atomic>
 
 #include "core/steps.h"
-#include "engines/enhance/tone_mapping.clh"
 #include "engines/merge/video_merge.h"
 #include "engines/registration/video_pyramid.clh"
 #include "pipelines/vhdr/vhdr_target.h"
@@ -58,7 +57,7 @@ class VhdrCpu : public VhdrComposition {
     }
     Plane<const uint8_t> long_level(int level) override { return long_levels_[level]; }
 
-    void merge(HalfPixels motion, const MergeLimits& limits) override {
+    void align(HalfPixels motion, const MergeLimits& limits) override {
         const Nv12<const uint16_t>& from = frames_.short_one;
         const VideoShift of_luma{2 * motion.x, 2 * motion.y, 1}, of_chroma{motion.x, motion.y, 2};
         std::atomic<int> white_blocks{0};
@@ -82,10 +81,10 @@ class VhdrCpu : public VhdrComposition {
         pair_.limits = limits;
         pair_.shift = of_luma;
     }
-    void map_tones(const ToneCurves& curves) override {
+    void merge_and_map_tones(const ToneCurves& curves) override {
         const MappedPicture to{changeable(picture_.luma), changeable(picture_.u), changeable(picture_.v)};
         for_samples(blocks_,
-                    [&](int first, int row) { merge_and_map_tones(pair_, &curves, to, first, row); });
+                    [&](int first, int row) { ::merge_and_map_tones(pair_, &curves, to, first, row); });
     }
 
     std::array<Plane<const uint16_t>, 3> merged() override {

@@ -8,8 +8,7 @@
 
 namespace {
 constexpr char pyramid[] = "engines/registration/video_pyramid",
-               block_motion[] = "engines/registration/block_motion", merge[] = "engines/merge/video_merge",
-               tone_mapping[] = "engines/enhance/tone_mapping";
+               block_motion[] = "engines/registration/block_motion", merge[] = "engines/merge/video_merge";
 
 using Levels = std::array<DeviceImage<uint8_t>, coarsest_level + 1>;   // by their number
 
@@ -49,7 +48,7 @@ struct Workshop {
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
         warped{device, merge, "warped"}, moved_found{device, merge, "moved_found"},
         ghosts_counted{device, merge, "ghosts_counted"}, ghosts_grown{device, merge, "ghosts_grown"},
-        merged{device, merge, "merged"}, tones_mapped{device, tone_mapping, "tones_mapped"};
+        merged{device, merge, "merged"}, tones_mapped{device, merge, "tones_mapped"};
 };
 
 class VhdrOpencl : public VhdrComposition {
@@ -81,7 +80,7 @@ class VhdrOpencl : public VhdrComposition {
         return seen_levels_.emplace_back(shop_.long_levels[level].map());
     }
 
-    void merge(HalfPixels motion, const MergeLimits& limits) override {
+    void align(HalfPixels motion, const MergeLimits& limits) override {
         seen_levels_.clear();
         const auto& [luma, chroma] = shop_.aligned;
         const VideoShift of_luma{2 * motion.x, 2 * motion.y, 1};
@@ -95,7 +94,7 @@ class VhdrOpencl : public VhdrComposition {
         limits_ = limits;
         shift_ = of_luma;
     }
-    void map_tones(const ToneCurves& curves) override {
+    void merge_and_map_tones(const ToneCurves& curves) override {
         const auto& [luma, u, v] = picture_;
         shop_.tones_mapped.run(shop_.blocks, shop_.aligned, long_one_, shop_.ghosts, limits_, shift_,
                                DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma, u, v);

@@ -21,9 +21,9 @@ struct VideoPicture {
 class VhdrComposition : public VideoPyramids {
   public:
     virtual void build_pyramids(float exposure_ratio) = 0;
-    // Aligns both exposures and finds what moved by itself. `map_tones` blends them on its way.
-    virtual void merge(HalfPixels motion, const MergeLimits& limits) = 0;
-    virtual void map_tones(const ToneCurves& curves) = 0;
+    // Puts the short exposure onto the long one, and finds what moved by itself.
+    virtual void align(HalfPixels motion, const MergeLimits& limits) = 0;
+    virtual void merge_and_map_tones(const ToneCurves& curves) = 0;
     virtual void finish() {}   // the picture is complete, in the host's memory
 
     virtual std::array<Plane<const uint16_t>, 3> merged() = 0;   // red, green and blue, for dumps alone

@@ -66,7 +66,7 @@ struct Vhdr : testing::Test {
                 const auto& [short_one, long_one] = take(i);
                 const auto pair =
                     target({{short_one[0], short_one[1]}, {long_one[0], long_one[1]}}, {luma, u, v});
-                pair->merge(motion, merge_limits({}, 4));
+                pair->align(motion, merge_limits({}, 4));
                 check(i, pair->merged());
             }
     }
@@ -318,10 +318,12 @@ struct Broken : VhdrComposition {
         pass(1), whole_->find_blocks(level, predictions, found);
     }
     Plane<const uint8_t> long_level(int level) override { return pass(2), whole_->long_level(level); }
-    void merge(HalfPixels motion, const MergeLimits& limits) override {
-        whole_->merge(motion, limits), pass(3);
+    void align(HalfPixels motion, const MergeLimits& limits) override {
+        whole_->align(motion, limits), pass(3);
     }
-    void map_tones(const ToneCurves& curves) override { whole_->map_tones(curves), pass(4); }
+    void merge_and_map_tones(const ToneCurves& curves) override {
+        whole_->merge_and_map_tones(curves), pass(4);
+    }
     void finish() override { whole_->finish(), pass(5); }
     std::array<Plane<const uint16_t>, 3> merged() override { return whole_->merged(); }
 
