@@ -135,7 +135,7 @@ static void find_moved(const uint8_t (&reference)[3][4][samples_at_once],
     }
 }
 
-std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const DeghostParams& first_match) {
+SceneAtRest scene_at_rest(Frame reference, Frame frame, const DeghostParams& first_match) {
     const ZelSize size = size_in_blocks(reference);
     const auto count = [&](int first, int row, auto& counts) {
         uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once], moved[4][samples_at_once] = {};
@@ -158,12 +158,11 @@ std::optional<SceneAtRest> scene_at_rest(Frame reference, Frame frame, const Deg
     };
     const auto [of_reference, of_frame, of_white] = count_blocks<3>(reference, count);
     const int64_t pixels = int64_t{4} * size.width * size.height;
-    if (count_of(of_reference) < pixels / 4) return {};
     SceneAtRest scene{distributions(of_reference), distributions(of_frame),
                       median_colour(of_white, pixels / 100)};
-    // If nearly all that rests is a white wall, only somebody who moves before it has other levels. So all
+    // If hardly anything rests, or only a white wall, the other levels are those of whoever moves. So all
     // pixels tell how levels match.
-    if (count_of(of_reference) - count_of(of_white) < pixels / 20)
+    if (count_of(of_reference) - count_of(of_white) <= pixels / 20)
         scene.reference = ko_qv_calc_deghost_rgb_cdf(reference),
         scene.frame = ko_qv_calc_deghost_rgb_cdf(frame);
     return scene;

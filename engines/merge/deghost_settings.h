@@ -42,9 +42,8 @@ struct SceneAtRest {
     RgbDistributions reference, frame;
     std::optional<Colour> white;   // what the frame shows where the reference is white in all channels
 };
-// None where hardly anything rests.
-std::optional<SceneAtRest> scene_at_rest(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame,
-                                         const DeghostParams& first_match);
+SceneAtRest scene_at_rest(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame,
+                          const DeghostParams& first_match);
 
 // `low` and `high` are levels of the frame; `match` leads to these from levels of the reference.
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high);

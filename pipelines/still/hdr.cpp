@@ -42,8 +42,8 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
         const Motion& motion = motions[i].motion;
         params[i] = {settings[i], of_reference, ko_qv_calc_deghost_rgb_cdf(aligned), {}, motion};
         if (i == 1) return;   // A bright exposure gains nothing from what follows.
-        if (const auto scene = scene_at_rest(postviews[1], aligned, params[i]))
-            params[i] = {settings[i], scene->reference, scene->frame, scene->white, motion};
+        const SceneAtRest scene = scene_at_rest(postviews[1], aligned, params[i]);
+        params[i] = {settings[i], scene.reference, scene.frame, scene.white, motion};
     });
     return params;
 }

@@ -76,9 +76,7 @@ TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
     Nv12Image grey(size);
     grey.luma = picture_of<uint8_t>(size, [](int, int) { return 100; });
     grey.chroma = picture_of<uint8_t>({8, 4}, [](int, int) { return 128; });
-    const std::optional<SceneAtRest> scene = scene_at_rest(grey, grey, params(true));
-    ASSERT_TRUE(scene);
-    EXPECT_FALSE(scene->white);
+    EXPECT_FALSE(scene_at_rest(grey, grey, params(true)).white);
 }
 
 TEST(Deghost, TablesAloneGiveWhatMovedItsColour) {
