@@ -12,7 +12,7 @@ void box_with_gain(Plane<const uint8_t> src, int radius, int gain, bool inverted
 // What every target does with the maps, by amplify(from, radius, gain, inverted, to), which is
 // box_with_gain where the maps are. All have one size.
 
-// Removes specks, grows what is left, and softens it.
+// Removes specks, grows what is left, and softens it, so that no seam shows where it ends.
 template <class Map, class Amplify>
 void ghost_map_smooth(int erosion_gain, int dilation_gain, const Amplify& amplify, Map& map, Map& scratch) {
     amplify(map, 1, erosion_gain, true, scratch);

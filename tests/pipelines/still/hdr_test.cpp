@@ -129,22 +129,22 @@ TEST_P(EveryHdr, ASunsetKeepsItsColours) {
 // Cameras show a lamp white that is too bright for them, whatever its colour. Nothing moved.
 TEST_P(EveryHdr, ALampThatTurnsWhiteKeepsItsColour) {
     const struct {
-        Rgb dark, middle;        // codes
-        int lacks;               // the colour difference that is far below 128: 0 for blue, 1 for red
-        bool has_a_white_wall;   // which tells how white looks in the dark exposure
-    } lamps[] = {{{0.13f, 1, 1}, {0.92f, 1, 1}, 1, true}, {{0.87f, 0.87f, 0.16f}, {1, 1, 0.98f}, 0, false}};
+        Rgb dark, middle;   // codes
+        int lacks;          // the colour difference that is far below 128: 0 for blue, 1 for red
+        int white_rows;     // at the top: many are a wall, which tells how white looks; few are another lamp
+    } lamps[] = {{{0.13f, 1, 1}, {0.92f, 1, 1}, 1, 60},
+                 {{0.87f, 0.87f, 0.16f}, {1, 1, 0.98f}, 0, 0},
+                 {{0.87f, 0.87f, 0.16f}, {1, 1, 0.98f}, 0, 4}};
     const Surfaces surfaces(5);
     for (const auto& lamp : lamps) {
-        // The image unit's program takes it that white is known.
-        if (!lamp.has_a_white_wall && GetParam() == KO_QV_TARGET_IPU) continue;
         Burst burst(width, height, 3);
         for (int i = 0; i < 3; ++i)
             render(
                 [&](double x, double y) {
                     if (std::abs(x - 320) < 30 && std::abs(y - 100) < 20)
                         return i == 0 ? lamp.dark : i == 1 ? lamp.middle : Rgb{1, 1, 1};
-                    const bool is_wall = lamp.has_a_white_wall && y < 60;
-                    return srgb(is_wall ? Rgb{1.1f, 1.1f, 1.1f} : surfaces(x, y) * 0.5f, 2 * (i - 1));
+                    const bool is_white = y < lamp.white_rows;
+                    return srgb(is_white ? Rgb{1.1f, 1.1f, 1.1f} : surfaces(x, y) * 0.5f, 2 * (i - 1));
                 },
                 {}, burst.frames[i]);
         scale_postviews(burst);
@@ -152,19 +152,21 @@ TEST_P(EveryHdr, ALampThatTurnsWhiteKeepsItsColour) {
         for (int y = 90; y < 110; y += 2)
             for (int x = 300; x < 340; x += 2)
                 ASSERT_LT(luma_at(*burst.out, x + lamp.lacks, height + y / 2), 80)
-                    << x << ", " << y << ", red " << lamp.dark.r;
+                    << x << ", " << y << ", red " << lamp.dark.r << ", " << lamp.white_rows << " white rows";
     }
 }
 
 // Phones light up what is near white, here more so towards the right: the dark exposure is brighter there
-// than the middle one tells. A board comes from the middle exposure, a lamp from the dark one, and neither
-// has a seam.
+// than the middle one tells. A board comes from the middle exposure, a lamp from the dark one, and a sign
+// from the dark one at its left end alone. None has a seam.
 TEST_P(EveryHdr, WhatPhonesLightUpHasNoSeam) {
     const struct {
         const char* name;
         Rgb left, right, middle;   // codes: the dark exposure's at both ends, and the middle one's
+        bool is_even = true;       // as composed
     } cases[] = {{"board", {0.87f, 0.48f, 0.48f}, {0.87f, 0.6f, 0.6f}, {0.98f, 0.64f, 0.6f}},
-                 {"lamp", {1, 1, 0.55f}, {1, 1, 0.8f}, {1, 1, 0.7f}}};
+                 {"lamp", {1, 1, 0.55f}, {1, 1, 0.8f}, {1, 1, 0.7f}},
+                 {"sign", {0.4f, 0.65f, 0.45f}, {0.6f, 0.85f, 0.65f}, {0.55f, 1, 0.7f}, false}};
     const Surfaces surfaces(5);
     for (const auto& c : cases) {
         Burst burst(width, height, 3);
@@ -180,7 +182,8 @@ TEST_P(EveryHdr, WhatPhonesLightUpHasNoSeam) {
         scale_postviews(burst);
         ASSERT_EQ(compose(burst), 0);
         for (int x = 280; x < 360; x += 2)
-            EXPECT_NEAR(luma_at(*burst.out, x, 100), luma_at(*burst.out, 320, 100), 4) << c.name << ", " << x;
+            EXPECT_NEAR(luma_at(*burst.out, x, 100), luma_at(*burst.out, c.is_even ? 320 : x + 2, 100), 4)
+                << c.name << ", " << x;
     }
 }
 
@@ -252,6 +255,24 @@ TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
                 ASSERT_NEAR(luma_at(*burst.out, x, y), wall, 30) << x << ", " << y;
                 ASSERT_NEAR(luma_at(*burst.out, x, height + y / 2), 128, 6) << x << ", " << y;
             }
+}
+
+// Even a small window tells how white looks in the dark exposure, and so what is behind somebody who passes
+// it there.
+TEST_P(EveryHdr, SomebodyLeavesASmallWindow) {
+    const Surfaces surfaces(5);
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i) {
+        const auto light = [&](double x, double y) -> Rgb {
+            if (std::abs(x - 320) > 80 || std::abs(y - 120) > 20) return surfaces(x, y) * 0.5f;
+            return std::abs(x - 280 - 40 * i) < 12 ? Rgb{0.2f, 0.2f, 0.2f} : Rgb{3, 3, 3};
+        };
+        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); }, {}, burst.frames[i]);
+    }
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    for (int x = 250; x < 300; ++x)
+        EXPECT_NEAR(luma_at(*burst.out, x, 120), luma_at(*burst.out, 250, 120), 20) << x;
 }
 
 // What is behind somebody in the dark exposure is white in the reference: nobody knows its colour. It must
