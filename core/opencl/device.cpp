@@ -136,7 +136,8 @@ void print_opencl_device_info(const ko_qv_opencl_handler& device) {
 }
 
 ko_qv_opencl_handler* opencl_device(ko_qv_context& context) {
-    if (guarded(tag, require_drivers_threads)) return nullptr;   // The lock may never open in a child.
+    // In a child process, the lock below may never open.
+    if (guarded(tag, require_opencl)) return nullptr;
     static std::mutex opening;   // PoCL crashes where two threads start it at once
     const std::lock_guard one_at_a_time(opening);
     if (!context.opencl) {

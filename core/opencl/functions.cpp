@@ -12,13 +12,17 @@ static std::atomic<bool> was_used{false}, is_lost{false};
 [[maybe_unused]] static const int at_fork =
     pthread_atfork(nullptr, nullptr, [] { is_lost = was_used.load(); });
 
-void require_drivers_threads() {
-    if (is_lost)
+bool may_use_opencl() {
+    if (is_lost) return false;
+    if (!was_used) was_used = true;
+    return true;
+}
+void require_opencl() {
+    if (!may_use_opencl())
         throw Error(KO_QV_ERR_GENERAL, "OpenCL doesn't work in a child of a process that has used it.");
 }
 
 const OpenclFunctions& opencl() {
-    if (!was_used) was_used = true;
 #define FIND(name) {#name, reinterpret_cast<decltype(::name)*>(library_function("libOpenCL.so.1", #name))},
     static OpenclFunctions functions{OPENCL_FUNCTIONS(FIND)};
 #undef FIND

@@ -9,16 +9,17 @@
 
 void check_opencl(const char* function, cl_int code);
 
-// Throws in a child process (fork) of one that has used OpenCL. The child would wait forever for the driver's
-// threads, which only its parent has.
-void require_drivers_threads();
+// False in a child process (fork) of one that has used OpenCL. There, each call might wait forever: for the
+// driver's threads, which only the parent has, or for a lock that one of them held.
+bool may_use_opencl();
+void require_opencl();   // throws there
 
 template <class Function> struct OpenclCall {
     const char* name;
     Function* function;
 
     template <class... Arguments> auto operator()(Arguments... arguments) const {
-        require_drivers_threads();
+        require_opencl();
         if constexpr (std::is_invocable_r_v<cl_int, Function, Arguments...>) {
             check_opencl(name, function(arguments...));
         } else {   // what makes an object gives its code through a last argument
@@ -72,7 +73,9 @@ const OpenclFunctions& opencl();   // throws where the system has no OpenCL
 
 // Owns an object: OpenclOwner<cl_kernel, &OpenclFunctions::clReleaseKernel>
 template <auto release> struct OpenclRelease {
-    template <class Object> void operator()(Object* object) const { (opencl().*release).function(object); }
+    template <class Object> void operator()(Object* object) const {
+        if (may_use_opencl()) (opencl().*release).function(object);
+    }
 };
 template <class Object, auto release> using OpenclOwner =
     std::unique_ptr<std::remove_pointer_t<Object>, OpenclRelease<release>>;

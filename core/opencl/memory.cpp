@@ -9,6 +9,7 @@ DeviceMemory::DeviceMemory(ko_qv_opencl_handler& device, cl_mem_flags flags, con
               ReleaseDeviceMemory{flags & CL_MEM_USE_HOST_PTR ? device.queue.get() : nullptr}) {}
 
 void ReleaseDeviceMemory::operator()(cl_mem memory) const {
+    if (!may_use_opencl()) return;
     if (wait_for) opencl().clFinish.function(wait_for);
     opencl().clReleaseMemObject.function(memory);
 }

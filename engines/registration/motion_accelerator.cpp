@@ -17,7 +17,7 @@ static void* created(ko_qv_opencl_handler& device, AcceleratorFunctions function
 MotionAccelerator::MotionAccelerator(ko_qv_opencl_handler& device, AcceleratorFunctions functions,
                                      ko_qv_opencl_kernel search)
     : device_(device),
-      accelerator_(created(device, functions), functions.release),
+      accelerator_(created(device, functions), Release{functions.release}),
       search_(std::move(search)) {}
 
 static DeviceMemory as_image(ko_qv_opencl_handler& device, const DeviceImage<uint8_t>& plane) {

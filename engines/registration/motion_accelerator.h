@@ -20,8 +20,15 @@ class MotionAccelerator {
                      const DeviceMemory& predictions, const DeviceMemory& found);
 
   private:
+    struct Release {
+        cl_int (*function)(void*);
+        void operator()(void* accelerator) const {
+            if (may_use_opencl()) function(accelerator);
+        }
+    };
+
     ko_qv_opencl_handler& device_;
-    std::unique_ptr<void, cl_int (*)(void*)> accelerator_;
+    std::unique_ptr<void, Release> accelerator_;
     ko_qv_opencl_kernel search_;
 };
 

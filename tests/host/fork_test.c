@@ -33,10 +33,22 @@ static ko_qv_err compose(int target) {
     return status;
 }
 
+/* Threads that compose on a target while the process forks */
+static pthread_t busy[threads];
+static int busy_on;
 static atomic_int is_over;
 static void* compose_on_and_on(void* unused) {
-    while (!atomic_load(&is_over)) compose(KO_QV_TARGET_CPU);
+    while (!is_over) compose(busy_on);
     return unused;
+}
+static void start(int target) {
+    busy_on = target, is_over = 0;
+    for (int i = 0; i < threads; ++i)
+        if (pthread_create(&busy[i], NULL, compose_on_and_on, NULL)) exit(1);
+}
+static void stop(void) {
+    is_over = 1;
+    for (int i = 0; i < threads; ++i) pthread_join(busy[i], NULL);
 }
 
 static void log_the_time(void) {
@@ -61,30 +73,33 @@ static int status_of(pid_t child) {
 }
 
 int main(void) {
-    pthread_t busy[threads];
     ko_qv_ull* on_gpu;
     int failed = 0;
     for (size_t at = 0; at < sizeof burst; ++at) burst[at] = 100 + at * at % 31;
     log_the_time();
-    for (int i = 0; i < threads; ++i)
-        if (pthread_create(&busy[i], NULL, compose_on_and_on, NULL)) return 1;
+    start(KO_QV_TARGET_CPU);
     for (int i = 0; i < 500; ++i) {
         const pid_t child = fork();
         if (!child) alarm(20), _exit(compose(KO_QV_TARGET_CPU));
         failed += status_of(child) != 0;
     }
-    atomic_store(&is_over, 1);
-    for (int i = 0; i < threads; ++i) pthread_join(busy[i], NULL);
+    stop();
     if (failed) fprintf(stderr, "%d children can't compose.\n", failed);
 
-    /* OpenCL devices are lost to children, which are told so. */
+    /* OpenCL devices are lost to children, which are told so, and can still give back their handles. */
     if (ko_qv_ull_init(&on_gpu, context, side, side, NULL, KO_QV_TARGET_GPU_V2) || compose_with(on_gpu))
         fprintf(stderr, "There is no OpenCL device.\n"), ++failed;
-    for (int is_new = 0; is_new < 2; ++is_new) {
+    start(KO_QV_TARGET_GPU_V2);
+    for (int i = 0; i < 60; ++i) {
         const pid_t child = fork();
-        if (!child) alarm(20), _exit(is_new ? compose(KO_QV_TARGET_GPU_V2) : compose_with(on_gpu));
-        if (!status_of(child)) fprintf(stderr, "A child seems to use the parent's device.\n"), ++failed;
+        if (!child) {
+            alarm(20);
+            if (!compose(KO_QV_TARGET_GPU_V2) || !compose_with(on_gpu)) _exit(1);
+            _exit(ko_qv_ull_uninit(on_gpu));
+        }
+        if (status_of(child)) fprintf(stderr, "A child seems to use the parent's device.\n"), ++failed;
     }
+    stop();
     ko_qv_ull_uninit(on_gpu);
     ko_qv_uninit(context);
     return failed != 0;
