@@ -11,7 +11,7 @@ TEST(DarkScene, NearlyAllTonesHaveToBeDark) {
     } scenes[] = {{6, 51, 96, true}, {5, 51, 96, false}, {6, 50, 96, false}, {6, 51, 95, false}};
     for (const auto& scene : scenes) {
         const auto luma = picture_of<uint8_t>({100, 2}, [&](int x, int) {
-            return x < scene.black ? 10 : x < scene.dim ? 35 : x < scene.shade ? 80 : 81;
+            return x < scene.black ? 10 : x < scene.dim ? 11 + x % 25 : x < scene.shade ? 36 + x % 45 : 81;
         });
         EXPECT_EQ(ko_qv_sce_is_scene_dark(luma), scene.is_dark)
             << scene.black << ", " << scene.dim << ", " << scene.shade;

@@ -155,19 +155,25 @@ TEST(Sce, FlatPlanesTakeTheCurvesLevel) {
     EXPECT_EQ(dark.luma->row(3)[3], 33);
 }
 
-// Dark scenes are lifted more, but none turns darker for a little more light, even if it shows an even wall.
+// Dark scenes are lifted more, but none turns darker for a little more light.
 TEST(Sce, MoreLightMakesPicturesBrighter) {
-    for (const bool has_wall : {false, true}) {
+    const struct {
+        const char* name;
+        int (*level)(int x, int white);
+    } scenes[] = {
+        {"from black to white", [](int x, int white) { return x * white / 255; }},
+        {"with an even wall", [](int x, int white) { return x < 160 ? x * white / 510 : white; }},
+        {"in fog, without black", [](int x, int white) { return (60 + x) * white / 510; }},
+    };
+    for (const auto& [name, level] : scenes) {
         double last = 0;
         for (int white = 50; white <= 140; white += 2) {
             Nv12Image picture = flat({256, 64}, 128);
-            picture.luma = picture_of<uint8_t>({256, 64}, [&](int x, int) {
-                return has_wall ? x < 160 ? x * white / 510 : white : x * white / 255;
-            });
+            picture.luma = picture_of<uint8_t>({256, 64}, [&](int x, int) { return level(x, white); });
             ko_qv_sce(settings_at(1, 200), picture);
             double sum = 0;
             for (int x = 0; x < 256; ++x) sum += picture.luma->row(32)[x];
-            EXPECT_GT(sum / 256, last - 1) << white << (has_wall ? " with a wall" : "");
+            EXPECT_GT(sum / 256, last - 1) << white << ", " << name;
             last = sum / 256;
         }
     }
