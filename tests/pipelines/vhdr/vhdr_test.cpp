@@ -399,6 +399,7 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     constexpr ZelSize size{1000, 300};
     constexpr int in_short = 800, in_long = 150, nearby = 164, ratio = 4;   // where the thing is
     const auto ball = [](int x, int y) { return std::hypot(x, y) < 50; };
+    const auto bird = [](int x, int y) { return std::hypot(x, y) < 16; };
     const auto pole = [](int x, int) { return std::abs(x) < 10; };
     const auto door = [](int x, int) { return std::abs(x) < 130; };
     const struct {
@@ -411,6 +412,7 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
         {"black before white", ball, 200, 30000, in_short, in_short},
         {"light grey before white", ball, 12000, 30000, in_short, in_short},
         {"white before black", ball, 30000, 200, in_short, in_short},
+        {"a small white one before black", bird, 30000, 200, in_short, in_short},
         {"a thin one before white", pole, 200, 30000, in_short, in_short},
         {"a slow one before white", door, 200, 30000, nearby, nearby},
     };
@@ -493,24 +495,26 @@ TEST_F(Vhdr, ATurnedCameraTearsNothing) {
     });
 }
 
-// It has less noise, also beside what moved.
+// It has less noise, also beside what moved. In the short one, light that is up to a sixth off is noise, and
+// so are single blocks that are far off.
 TEST_F(Vhdr, TheLongExposureShowsWhatStayed) {
     constexpr ZelSize size{640, 400};
-    constexpr int in_short = 420, in_long = 220, dim = 3000;
+    constexpr int in_short = 420, in_long = 220;
     const auto beyond = [](int x, int y, int ball) { return std::hypot(x - ball, y - 200) - 50; };
-    const auto take = [&](int ball, int exposure, int noise) {
-        return grey(size, [&](int x, int y) {
-            const int wall = dim + ((x + y) % 2 ? noise : -noise);
-            return (beyond(x, y, ball) < 0 ? 30000 : wall) * exposure;
-        });
-    };
-    const auto short_one = take(in_short, 1, 1500), long_one = take(in_long, 4, 0);
+    const auto wall = [](int y) { return y < 200 ? 6000 : 600; };
+    const auto long_one =
+        grey(size, [&](int x, int y) { return (beyond(x, y, in_long) < 0 ? 30000 : wall(y)) * 4; });
+    const auto short_one = grey(size, [&](int x, int y) {
+        if (beyond(x, y, in_short) < 0) return 30000;
+        const int column = x / 2, row = y / 2, noise = wall(y) / 6 + 390;
+        return wall(y) + ((column + row) % 8 == 0 ? 4000 : (column + row) % 2 ? noise : -noise);
+    });
     merge(short_one, long_one, {0, 0}, [&](const Colours& colours) {
         int wrong = 0;
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x)
                 if (std::min(beyond(x, y, in_short), beyond(x, y, in_long)) > 24)
-                    wrong += std::abs(colours[1].row(y)[x] - dim) > 5;
+                    wrong += std::abs(colours[1].row(y)[x] - wall(y)) > 5;
         EXPECT_EQ(wrong, 0);
         EXPECT_NEAR(colours[1].row(200)[in_short], 30000, 50);
     });
