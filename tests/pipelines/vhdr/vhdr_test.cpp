@@ -513,29 +513,58 @@ TEST_F(Vhdr, TheLongExposureShowsWhatStayed) {
         int wrong = 0;
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x)
-                if (std::min(beyond(x, y, in_short), beyond(x, y, in_long)) > 24)
+                if (std::min(beyond(x, y, in_short), beyond(x, y, in_long)) > 20)
                     wrong += std::abs(colours[1].row(y)[x] - wall(y)) > 5;
         EXPECT_EQ(wrong, 0);
         EXPECT_NEAR(colours[1].row(200)[in_short], 30000, 50);
     });
 }
 
-// The thing's red is as bright as the grey wall. Something white moves below it.
+// Each thing is as bright as the grey wall in red or in green. Something white moves below it.
 TEST_F(Vhdr, ThingsMayDifferInColourAlone) {
     constexpr ZelSize size{640, 240};
-    constexpr int in_short = 420, in_long = 220;
-    const auto take = [&](int place, int exposure) {
-        auto planes = grey(size, [&](int x, int y) {
-            const bool is_thing = std::abs(x - place) < 40;
-            return (is_thing && y < 80 ? 6000 : is_thing && y > 160 ? 30000 : 10000) * exposure;
+    constexpr int in_short = 420, in_long = 220, wall = 10000;
+    const struct {
+        int luma, v;
+        int colour, level;   // where it differs most, and the level that it has there
+    } things[] = {{6000, 2853, 1, 3963}, {8000, -2800, 0, 4074}};
+    for (const auto& thing : things) {
+        const auto take = [&](int place, int exposure) {
+            auto planes = grey(size, [&](int x, int y) {
+                const bool is_thing = std::abs(x - place) < 40;
+                return (is_thing && y < 80 ? thing.luma : is_thing && y > 160 ? 30000 : wall) * exposure;
+            });
+            for (int y = 0; y < 40; ++y)
+                for (int x = place - 40; x < place + 40; x += 2)
+                    planes[1]->row(y)[x + 1] += thing.v * exposure;
+            return planes;
+        };
+        merge(take(in_short, 1), take(in_long, 4), {0, 0}, [&](const Colours& colours) {
+            EXPECT_NEAR(colours[thing.colour].row(40)[in_short], thing.level, 50);
+            EXPECT_NEAR(colours[thing.colour].row(40)[in_long], wall, 50);
         });
-        for (int y = 0; y < 40; ++y)
-            for (int x = place - 40; x < place + 40; x += 2) planes[1]->row(y)[x + 1] += 2853 * exposure;
-        return planes;
+    }
+}
+
+// Their middle comes from the short exposure, and their border from the long one. Something white moves
+// above.
+TEST_F(Vhdr, SoftShadowsThatMoveHaveNoEdges) {
+    constexpr ZelSize size{1000, 500};
+    const auto take = [&](int place, int exposure) {
+        return grey(size, [&](int x, int y) {
+            if (y < 40) return (std::abs(x - place) < 40 ? 30000 : 6000) * exposure;
+            const double shadow = std::max(1 - std::hypot(x - place, y - 270) / 150, 0.0);
+            return static_cast<int>(6000 * (1 - 0.6 * shadow)) * exposure;
+        });
     };
-    merge(take(in_short, 1), take(in_long, 4), {0, 0}, [&](const Colours& colours) {
-        EXPECT_NEAR(colours[1].row(40)[in_short], 3963, 50);
-        EXPECT_NEAR(colours[1].row(40)[in_long], 10000, 50);
+    merge(take(700, 1), take(300, 4), {0, 0}, [&](const Colours& colours) {
+        int steepest = 0;
+        for (int y = 80; y < size.height - 1; ++y)
+            for (int x = 0; x < size.width - 1; ++x) {
+                const uint16_t *const at = colours[1].row(y) + x, *const below = colours[1].row(y + 1) + x;
+                steepest = std::max({steepest, std::abs(at[1] - at[0]), std::abs(below[0] - at[0])});
+            }
+        EXPECT_LT(steepest, 300);
     });
 }
 
