@@ -123,8 +123,8 @@ VECTOR_CODE void enhance_row(const Layers& layers, const SceCurve& curve, int y,
 }
 }
 
-// A scene is entirely dark when more than these shares of its pixels are no brighter than these levels, and
-// not at all when they reach levels that are so many times as high.
+// A scene is entirely dark if more than `share` of its pixels are no brighter than `level`, for all three. If
+// one of these shares is only reached at `not_dark` times its level, the scene isn't dark at all.
 static constexpr struct {
     int level;
     double share;
@@ -143,7 +143,7 @@ double darkness_of(Plane<const uint8_t> luma) {
         for (const Histogram& rows : bands) sum += rows[level];
         return sum;
     };
-    double times = 0;   // as high as in the brightest scene that is entirely dark
+    double times = 0;   // how many times `level` the scene reaches: the largest of the three
     for (const auto& [level, share] : dark) {
         // Parts of a level count, too. So a little more light changes little, even if a wall or a sky has one
         // level all over.

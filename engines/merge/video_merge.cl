@@ -9,7 +9,8 @@ kernel void warped(PLANE_ARGUMENTS(const uint16_t, from), VideoShift shift, PLAN
 kernel void moved_found(NV12_ARGUMENTS(const uint16_t, short_one), VideoShift shift,
                         NV12_ARGUMENTS(const uint16_t, long_one), MergeLimits limits,
                         PLANE_ARGUMENTS(uint16_t, found), global int* white_blocks) {
-    local int of_group;   // which adds once: all groups of the device share `white_blocks`
+    // A group adds up its blocks first: if each work item added to `white_blocks`, all would wait in line.
+    local int of_group;
     const VideoExposure dark = NV12(short_one), bright = NV12(long_one);
     const MutableSamples to = PLANE(found);
     const int first = get_global_id(0) * samples_at_once, row = get_global_id(1) * ghost_rows;

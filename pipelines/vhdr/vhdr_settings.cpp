@@ -22,8 +22,8 @@ MergeLimits merge_limits(const MergeTuning& t, float exposure_ratio) {
     limits.white = samples(t.mrg_blend_thr_high);
     limits.blend_from = samples(t.mrg_blend_thr_low);
     limits.blend_slope = slope(limits.blend_from, samples(t.mrg_blend_thr_high));
-    // From 1/32 of white on, a difference counts. Noise may reach that: it does no harm to take the long
-    // exposure.
+    // From 1/32 of white on, a difference counts. Noise may reach that. Where the exposures are blended, it
+    // does no harm to take the long one, and `find_moved` allows for more noise.
     limits.moved_slope = 32 / samples(255) * exposure_ratio;
     return limits;
 }
