@@ -210,7 +210,7 @@ KO_QV_API void ko_qv_uninit(ko_qv_context* context);
  * inputs. The pipeline reserves the right to use frames 0 and 2 and their postviews as working memory.
  *
  * The reference stands in for an exposure that moved too far, or shows too little to tell. If both do, the
- * status is 16; it always is for pictures of less than 77 lines. */
+ * status is 16, as it is for most pictures of less than 77 lines. */
 typedef struct ko_qv_hdr ko_qv_hdr;
 typedef struct ko_qv_hdr_runtime_config {
     const uint16_t* gamma; /* the 8-bit codes that the frames have for linear light of 0 to 1023; null for the
@@ -230,8 +230,8 @@ KO_QV_API ko_qv_err ko_qv_hdr_abort(ko_qv_hdr* hdr); /* does nothing */
 /* Ultra-low light (ULL): a burst of 1 to 10 NV12 frames becomes one clean frame that looks like the first
  * one, the reference. All have the size given to ko_qv_ull_init, and all postviews the size of out_postview,
  * which is no larger, in NV12. Output frames share no memory with inputs. Frames that moved too far are left
- * out. Dark tones become brighter: in version 1 unless gain_factor_2 is 3 or more, in version 2 most of all
- * at a gain of 16.
+ * out, and so are most of less than 77 lines. Dark tones become brighter: in version 1 unless gain_factor_2
+ * is 3 or more, in version 2 most of all at a gain of 16.
  *
  * The target stands for one of two versions. Version 1, KO_QV_TARGET_CPU and KO_QV_TARGET_IPU, averages
  * frames as far as they agree, smooths what noise is left, and enhances detail; smoothing and more contrast

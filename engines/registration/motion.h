@@ -22,7 +22,7 @@ struct Envelope {
 };
 // Whether a motion takes a corner of a picture further than `margin`, or has entries that are no numbers.
 bool exceeds(const Envelope& margin, ZelSize picture, const Motion& motion);
-// Frames below 77 lines always exceed theirs.
+// Frames below 77 lines exceed theirs even at rest.
 inline bool ko_qv_warp_exceeds_envelope(ZelSize frame, const Motion& motion) {
     return exceeds(Envelope(frame), frame, motion);
 }
