@@ -276,12 +276,12 @@ typedef struct ko_qv_vhdr ko_qv_vhdr;
 /* Global tone mapping. All that has a use is to be filled in, as zeros make a black picture: BT.709's curve,
  * gains of 1 and the matrix of JPEG files serve well. */
 typedef struct ko_qv_gtm_cfg {
-    float gamma_lut[1024];     /* from 0 to 1, for red, green and blue of 0, 64, 128, ... */
-    float gain_lut[18];        /* factors that come first: entry k + 1 where the largest colour is 2^k */
-    int16_t yuv2rgb[9];        /* has no use */
-    int16_t yuv2rgb_offset[3]; /* has no use */
-    int16_t rgb2yuv[9];        /* 16384 stands for 1; rows Y, U, V */
-    int16_t rgb2yuv_offset[3];
+    float gamma_lut[1024];       /* from 0 to 1, for red, green and blue of 0, 64, 128, ... */
+    float gain_lut[18];          /* factors that come first: entry k + 1 where the largest colour is 2^k */
+    int16_t yuv2rgb[9];          /* has no use */
+    int16_t yuv2rgb_offset[3];   /* has no use */
+    int16_t rgb2yuv[9];          /* 16384 stands for 1; rows Y, U, V */
+    int16_t rgb2yuv_offset[3];   /* 0: the chroma of grey is added without it */
     uint8_t downscale_coeffs[8]; /* has no use */
     uint8_t downscale_nf;        /* has no use */
     uint8_t reserved;
