@@ -14,8 +14,9 @@
  * The library keeps memory from one picture for the next: after several pictures of 13 megapixels, made of
  * three frames each, it holds up to 13 bytes a pixel, after small ones up to 26.
  *
- * ko_qv_init and ko_qv_uninit must not overlap any other call. One pipeline handle is used by one thread at a
- * time, several handles by several threads. Whatever an uninit function returns, the handle is gone.
+ * ko_qv_init and ko_qv_uninit must not overlap any other call, and pipelines end before their context. One
+ * pipeline handle is used by one thread at a time, several handles by several threads. Whatever an uninit
+ * function returns, the handle is gone.
  *
  * The library works on the threads of oneTBB, which ends the process if one can't be started: mind limits of
  * processes and of address space. In a child (fork) of a process that has composed, allocated or converted a
@@ -183,7 +184,7 @@ extern KO_QV_API const ko_qv_opencl_source ko_qv_opencl_sources[];
 typedef struct ko_qv_context ko_qv_context;
 
 /* Sets *context to null on failure. Any interface may be null; without `env` the host receives no log. One
- * context serves all pipelines.
+ * context serves all pipelines. Of several, the first alone has a log, until any of them ends.
  *
  * Reads the text file qv.cfg in the folder that the environment variable KO_QV_SYSTEM_DIR names, else in
  * /etc/ko_qv, if it is there:
