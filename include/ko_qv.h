@@ -43,7 +43,8 @@ enum {
                                was written */
     KO_QV_ERR_DATA = 8,     /* HDR that the tuning switches off: the output's size is not the reference's;
                                nothing was written */
-    KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame */
+    KO_QV_ERR_GENERAL = 16, /* compose: nothing could be composed, the output shows the reference frame.
+                               init: the device is missing, for which some return 32 */
     KO_QV_ERR_ARGUMENT = 32 /* an argument is wrong, or not supported. ULL compose: the output may show the
                                reference frame, else nothing was written */
 };
