@@ -364,6 +364,24 @@ TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     EXPECT_TRUE(same_samples(*both.out, both.frames[1]));
 }
 
+// White all over, an exposure doesn't pass for a plain wall where the reference shows a room.
+TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatIsWhite) {
+    for (const int exposure : {0, 2}) {
+        const Burst white = shifted_bracket(4, 3);
+        Burst replaced = shifted_bracket(4, 3);
+        for (const ko_frame& frame : {white.frames[exposure], white.postviews[exposure]}) {
+            const int luma = frame.stride * frame.height;
+            std::memset(frame.data, 255, luma);
+            std::memset(static_cast<uint8_t*>(frame.data) + luma, 128, luma / 2);
+        }
+        replaced.frames[exposure] = replaced.frames[1];
+        replaced.postviews[exposure] = replaced.postviews[1];
+        ASSERT_EQ(compose(white), 0);
+        ASSERT_EQ(compose(replaced), 0);
+        EXPECT_TRUE(same_samples(*white.out, *replaced.out)) << exposure;
+    }
+}
+
 TEST_P(EveryHdr, APlainWallIsNotLost) {
     Burst burst(width, height, 3);
     for (int i = 0; i < 3; ++i)
