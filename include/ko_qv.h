@@ -276,7 +276,8 @@ KO_QV_API ko_qv_err ko_qv_ull_abort(ko_qv_ull* ull); /* does nothing */
 typedef struct ko_qv_vhdr ko_qv_vhdr;
 
 /* Global tone mapping. All that has a use is to be filled in, as zeros make a black picture: BT.709's curve,
- * gains of 1 and the matrix of JPEG files serve well. */
+ * gains of 1 and the matrix of JPEG files serve well. The picture is as bright as the short exposure then:
+ * higher gains for dark colours lighten it. */
 typedef struct ko_qv_gtm_cfg {
     float gamma_lut[1024];       /* from 0 to 1, for red, green and blue of 0, 64, 128, ... */
     float gain_lut[18];          /* factors that come first: entry k + 1 where the largest colour is 2^k */
