@@ -7,9 +7,9 @@ std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, c
     // Tones that one exposure has lost to black or white must not show in the other, either. A frame that is
     // white all over would leave none, and the reference would pass for a plain wall.
     Histogram histograms[] = {reference, frame};
-    constexpr int brightest = 250;   // that isn't white
-    const bool is_white = !ko_qv_histogram_cdf(frame, 8)[brightest];
-    if (!is_white) ko_qv_histogram_clip_tails(histograms[0], histograms[1], 0, brightest);
+    constexpr int below_white = 250;
+    const bool is_white = !ko_qv_histogram_cdf(frame, 8)[below_white];
+    if (!is_white) ko_qv_histogram_clip_tails(histograms[0], histograms[1], 0, below_white);
     std::array<std::array<uint8_t, 256>, 2> tones;
     for (int i = 0; i < 2; ++i) {
         const Distribution shares = ko_qv_histogram_cdf(histograms[i], 8);
