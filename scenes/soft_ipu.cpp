@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "core/blocks.h"
 #include "engines/merge/deghost.h"
 #include "engines/registration/pyramid.h"
 #include "pipelines/still/ipu/parameters.h"
@@ -18,6 +19,23 @@
 #include "spare/sce_ipu.h"
 #include "spare/warp_ref.h"
 #include "zel/core/cpu.h"
+
+bool is_much_white(Frame picture) {
+    const ZelSize size = size_in_blocks(picture);
+    const int step = 1 + size.height / 128;   // A hundred rows tell enough.
+    int white = 0, all = 0;
+    for (int row = 0; row < size.height; row += step)
+        for (int first = 0; first < size.width; first += samples_at_once) {
+            uint8_t rgb[3][4][samples_at_once];
+            load_rgb(const_nv12(picture), whole_numbers, first, row, rgb);
+            const int blocks = min(samples_at_once, size.width - first);
+            all += 4 * blocks;
+            for (int pixel = 0; pixel < 4; ++pixel)
+                for (int i = 0; i < blocks; ++i)
+                    white += min(min(rgb[0][pixel][i], rgb[1][pixel][i]), rgb[2][pixel][i]) >= cut_off;
+        }
+    return white > all / 50;
+}
 
 namespace {
 // The host's memory, at the unit's addresses

@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 
+#include "core/view.h"
 #include "include/ko_qv.h"
 
 class SoftIpu {
@@ -28,3 +29,6 @@ class SoftIpu {
     struct State;
     const std::unique_ptr<State> state_;
 };
+
+// Whether more than a fiftieth of a picture is white. Nobody tells the unit's program, so it counts.
+bool is_much_white(Frame picture);

@@ -72,15 +72,6 @@ static std::array<RgbHistograms, kinds> count_blocks(Frame picture, const Count&
     return sums;
 }
 
-// The same in a hundred rows of blocks, which tell enough
-template <int kinds, class Count>
-static std::array<RgbHistograms, kinds> count_some_blocks(Frame picture, const Count& count) {
-    const int step = 1 + size_in_blocks(picture).height / 128;
-    return count_blocks<kinds>(picture, [&](int first, int row, auto& counts) {
-        if (row % step == 0) count(first, row, counts);
-    });
-}
-
 static RgbDistributions distributions(const RgbHistograms& histograms) {
     return {ko_qv_histogram_cdf(histograms[0], 28), ko_qv_histogram_cdf(histograms[1], 28),
             ko_qv_histogram_cdf(histograms[2], 28)};
@@ -257,24 +248,14 @@ void allow_beside_white(DeghostTables& tables, bool much_is_white) {
     tables.brighter = much_is_white ? 64 : 40;   // There, the match of bright levels is less exact.
 }
 
-bool is_much_white(Frame reference) {
-    const auto [histograms] = count_some_blocks<1>(reference, [&](int first, int row, auto& counts) {
-        uint8_t rgb[3][4][samples_at_once];
-        load_rgb(const_nv12(reference), whole_numbers, first, row, rgb);
-        const int blocks = min(samples_at_once, size_in_blocks(reference).width - first);
-        for (int pixel = 0; pixel < 4; ++pixel)
-            for (int i = 0; i < blocks; ++i)
-                ++counts[0][0][std::min({rgb[0][pixel][i], rgb[1][pixel][i], rgb[2][pixel][i]})];
-    });
-    const auto& darkest = histograms[0];   // of each pixel's channels
-    return std::accumulate(darkest.begin() + cut_off, darkest.end(), int64_t{0}) > count_of(histograms) / 50;
-}
-
 DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame) {
     DeghostTables& tables = params.tables;
     const int white_start = std::exchange(tables.white_start, 255);
     if (white_start == 255) return params;
+    const ZelSize size = size_in_blocks(reference);
+    const int step = 1 + size.height / 128;   // A hundred rows tell enough.
     const auto count = [&](int first, int row, auto& counts) {
+        if (row % step) return;
         uint8_t shown[3][4][samples_at_once], seen[3][4][samples_at_once];
         uint8_t moved[4][samples_at_once] = {}, share[4][samples_at_once];
         load_rgb(const_nv12(reference), whole_numbers, first, row, shown);
@@ -287,7 +268,7 @@ DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame
         find_moved(shown, seen, params, moved);
         find_white(shown, white_start, share);
         auto& [pixels, whiteness] = counts;
-        const int blocks = min(samples_at_once, size_in_blocks(reference).width - first);
+        const int blocks = min(samples_at_once, size.width - first);
         for (int c = 0; c < 3; ++c)
             for (int pixel = 0; pixel < 4; ++pixel)
                 for (int i = 0; i < blocks; ++i) {
@@ -296,7 +277,7 @@ DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame
                     whiteness[c][level] += weight * share[pixel][i];
                 }
     };
-    const auto [pixels, whiteness] = count_some_blocks<2>(reference, count);
+    const auto [pixels, whiteness] = count_blocks<2>(reference, count);
     for (int c = 0; c < 3; ++c)
         for (int level = white_start; level < 256; ++level) {
             if (!pixels[c][level]) continue;

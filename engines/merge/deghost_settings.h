@@ -62,7 +62,6 @@ struct DeghostParams {
 };
 // Tells how much a frame may differ where a channel is white.
 void allow_beside_white(DeghostTables& tables, bool much_is_white);
-bool is_much_white(Nv12<const uint8_t> reference);   // more than a fiftieth of it
 
 // For targets that match each channel by its table alone, whatever the others show: puts the transition to
 // white into the tables. Each level becomes as white as the pixels that have it are on average. Those that
