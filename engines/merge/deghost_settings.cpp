@@ -170,40 +170,38 @@ std::array<uint8_t, 256> DeghostSettings::Thresholds::weights() const {
     return weights;
 }
 
-// Where hardly any pixel has a level, as between a dark ground and a bright sky, many levels of the frame
-// match it. Of these, the one counts that keeps the proportion of the others.
-static void bridge_gaps(const Distribution& reference, const Distribution& frame, int first_white,
-                        std::array<uint8_t, 256>& match) {
-    constexpr int64_t few = (1 << 28) / 200;
-    constexpr int wide = 8;   // levels
-    struct {
-        int low, high;
-    } candidates[255];
+// Matches each level of the reference with that of the frame which has the same share of darker pixels. Half
+// of a level's own pixels count as darker.
+static ByteTable match_middles(const Distribution& reference, const Distribution& frame) {
+    ByteTable match;
+    uint32_t darker = 0;
+    for (int level = 0; level < 256; darker = reference[level++]) {
+        const uint32_t middle = std::midpoint(darker, reference[level]);
+        match[level] =
+            std::min<int>(std::upper_bound(frame.begin(), frame.end(), middle) - frame.begin(), 255);
+    }
+    return match;
+}
+
+// Where hardly any pixel has a level, as in the darkest shadows, in a lamp's glow or between a dark ground
+// and a bright sky, chance would tell what matches it. So levels are matched as though each had a few pixels
+// more, for which the frame keeps the proportion of all others.
+static ByteTable match_levels(Distribution reference, Distribution frame, int first_white) {
+    constexpr uint32_t few = (1 << 28) / 50000;
+    const ByteTable match = match_middles(reference, frame);
     double of_reference = 0, of_frame = 0;
-    for (int level = 0; level < 255; ++level) {
-        const int64_t share = reference[level];
-        const int from = std::lower_bound(frame.begin(), frame.end(), share - few) - frame.begin(),
-                  end = std::upper_bound(frame.begin(), frame.end(), share + few) - frame.begin();
-        const int low = std::min(from, 255), high = std::max(low, end - 1);
-        candidates[level] = {low, high};
-        // Where a frame has few levels, the one with the nearest share may lie far below them.
-        if (match[level] + wide < low) match[level] = low;
-        // White is cut off, so that it tells nothing of other levels.
-        if (high - low > wide || match[level] == 255 || level >= first_white) continue;
-        const double count = reference[level] - (level ? reference[level - 1] : 0);
+    for (int level = 1; level < first_white && match[level] < 255; ++level) {   // White is cut off.
+        const double count = reference[level] - reference[level - 1];
         of_reference += count * level;
         of_frame += count * match[level];
     }
-    // A plain wall has hardly more than one level, which tells the proportion unless it is cut off.
-    if (of_reference == 0) {
-        const int median =
-            std::lower_bound(reference.begin(), reference.end(), reference[255] / 2) - reference.begin();
-        if (median == 0 || median >= first_white) return;
-        of_reference = median, of_frame = match[median];
+    if (of_reference == 0) return match;
+    for (int level = 0; level < 256; ++level) {
+        const int matched = std::min(static_cast<int>(level * of_frame / of_reference), 255);
+        for (int i = level; i < 256; ++i) reference[i] += few;
+        for (int i = matched; i < 256; ++i) frame[i] += few;
     }
-    for (int level = 0; level < 255; ++level)
-        if (const auto [low, high] = candidates[level]; high - low > wide)
-            match[level] = std::clamp(static_cast<int>(level * of_frame / of_reference), low, high);
+    return match_middles(reference, frame);
 }
 
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
@@ -224,8 +222,7 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     tables.chroma_ramp = settings.chroma.weights();
     for (int channel = 0; channel < 3; ++channel) {
         ByteTable& match = tables.match[channel];
-        match = ko_qv_histogram_match(reference[channel], frame[channel]);
-        bridge_gaps(reference[channel], frame[channel], first_white, match);
+        match = match_levels(reference[channel], frame[channel], first_white);
         tables.mapped_range[channel] =
             ghost_range(match, std::max(match[settings.range_low], settings.range_low),
                         std::min(match[settings.range_high], settings.range_high));
@@ -233,7 +230,9 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     }
     if (!settings.top_ramp_length) return;
     const int length = settings.top_ramp_length, start = first_white;
-    const int top = std::max({tables.match[0][start], tables.match[1][start], tables.match[2][start]});
+    // The channel that is white most often tells: others may be so in a lamp alone, or in whoever moves.
+    const auto not_white = [&](int channel) { return reference[channel][start - 1]; };
+    const int top = tables.match[std::ranges::min({0, 1, 2}, {}, not_white)][start];
     for (ByteTable& levels : tables.match) {
         const float step = (top - levels[start]) / static_cast<float>(length);
         for (int level = start + 1; level < 256; ++level)

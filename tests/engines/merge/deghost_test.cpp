@@ -61,14 +61,50 @@ TEST(Deghost, TablesFollowTheHistograms) {
     const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
     const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
     EXPECT_EQ(dark.tables.match[0][101], 50);
-    EXPECT_EQ(dark.tables.match[2][200], 99);
+    EXPECT_EQ(dark.tables.match[2][200], 100);
     EXPECT_EQ(dark.tables.match[1][255], dark.tables.match[1][250]);
     EXPECT_EQ(dark.tables.mapped_range[0].low, 0);
-    EXPECT_EQ(dark.tables.mapped_range[0].high, 114);
+    EXPECT_EQ(dark.tables.mapped_range[0].high, 115);
     EXPECT_EQ(dark.tables.luma_ramp[4], 0);
     EXPECT_EQ(dark.tables.luma_ramp[5], 0);
     EXPECT_EQ(dark.tables.luma_ramp[8], 109);   // 3 * 4662 / 128
     EXPECT_EQ(dark.tables.luma_ramp[12], 255);
+}
+
+// Hardly any pixels are that dark, and the frame shows them far brighter than its other levels tell.
+TEST(Deghost, TheDarkestShadowsMatchABrighterFrame) {
+    Histogram reference{}, frame{};
+    const auto add = [&](int level, int count) { reference[level] += count, frame[40 + 2 * level] += count; };
+    for (int level = 10; level < 20; ++level) add(level, 1);
+    for (int level = 50; level < 100; ++level) add(level, 100);
+    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
+    const DeghostParams bright(DeghostSettings(false, 145, 145), {r, r, r}, {f, f, f});
+    const ByteTable& match = bright.tables.match[0];
+    for (int level = 11; level < 20; ++level) EXPECT_NEAR(match[level], 40 + 2 * level, 2) << level;
+}
+
+// An even wall has two levels in the reference, and one in the frame, which has none between it and black.
+TEST(Deghost, LevelsMatchThoseThatTheFrameHas) {
+    Histogram reference{}, frame{};
+    reference[38] = 40, reference[39] = 56, reference[255] = 4;
+    frame[16] = 96, frame[128] = 4;
+    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
+    const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+    for (const int level : {38, 39}) EXPECT_EQ(dark.tables.match[0][level], 16) << level;
+}
+
+// Somebody in a white shirt passes, and what rests is darker, but for a lamp. Were white to match the lamp in
+// the darker frame, the shirt would shine up to a ragged edge.
+TEST(Deghost, WhiteThatMovesMatchesAlmostWhite) {
+    for (const int lamp : {0, 1, 100}) {
+        Histogram reference{}, frame{};
+        for (int level = 20; level < 200; ++level) reference[level] = 1000, frame[level / 2] += 1000;
+        reference[255] = frame[255] = lamp;
+        const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
+        const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+        const ByteTable& match = dark.tables.match[0];
+        for (int level = 250; level < 256; ++level) EXPECT_NEAR(match[level], match[249], 4) << lamp;
+    }
 }
 
 TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
@@ -299,6 +335,30 @@ TEST(Deghost, ABrighterFrameKeepsTheTextureOfShadows) {
         ko_qv_deghost_host(reference, params, arithmetic, frame);
         for (int x = 0; x < 40; ++x) EXPECT_NEAR(frame.luma->row(48)[x], matched, 2) << x;
         for (int x = 120; x < size.width; ++x) EXPECT_EQ(frame.luma->row(48)[x], wall(x)) << x;
+    }
+}
+
+// Each level of a lamp's glow has few pixels. A darker frame shows that glow brighter than the proportion of
+// all other levels tells, and keeps it.
+TEST(Deghost, ADarkerFrameKeepsTheGlowOfLamps) {
+    constexpr int wall = 180, glow = 220;
+    const auto darker = [](int level) {
+        return level < wall ? level / 2 : wall / 2 + static_cast<int>(1.6 * (level - wall));
+    };
+    Histogram of_reference{}, of_frame{};
+    for (int level = 0; level < 250; ++level) {
+        of_reference[level] = level < wall ? 100 : 10;
+        of_frame[darker(level)] += of_reference[level];
+    }
+    const Distribution r = ko_qv_histogram_cdf(of_reference, 28), f = ko_qv_histogram_cdf(of_frame, 28);
+    const DeghostParams params(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+    constexpr ZelSize size{96, 96};
+    Nv12Image reference = flat(size, 128), frame = flat(size, 128);
+    reference.luma = picture_of<uint8_t>(size, [](int, int) { return glow; });
+    for (const Arithmetic arithmetic : both) {
+        frame.luma = picture_of<uint8_t>(size, [&](int, int) { return darker(glow); });
+        ko_qv_deghost_host(reference, params, arithmetic, frame);
+        EXPECT_NEAR(frame.luma->row(48)[48], darker(glow), 1);
     }
 }
 

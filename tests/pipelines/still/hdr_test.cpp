@@ -335,9 +335,13 @@ TEST_P(EveryHdr, ABalloonBeforeTheSkyIsShownOnce) {
     const struct {
         Rgb balloon, sky;
         double horizon = 0.6 * height;   // From `height` on, there is nothing but sky.
-    } cases[] = {{white, {0.6f, 0.6f, 0.6f}},        {white, {0.56f, 0.7f, 1}},
-                 {yellow, {1.05f, 1.05f, 1.05f}},    {grey, {1.1f, 1.45f, 1.47f}},
-                 {yellow, {0.56f, 0.7f, 1}, height}, {red, {3.4f, 3.5f, 3.6f}, height}};
+    } cases[] = {{white, {0.6f, 0.6f, 0.6f}},
+                 {white, {0.56f, 0.7f, 1}},
+                 {yellow, {1.05f, 1.05f, 1.05f}},
+                 {grey, {1.1f, 1.45f, 1.47f}},
+                 {yellow, {0.56f, 0.7f, 1}, height},
+                 {red, {3.4f, 3.5f, 3.6f}, height},
+                 {{0.05f, 0.05f, 0.05f}, {3.4f, 3.5f, 3.6f}, height}};
     for (const auto& [balloon, sky, horizon] : cases) {
         const Burst burst = passing(balloon, 40, sky, horizon);
         ASSERT_EQ(compose(burst), 0);
