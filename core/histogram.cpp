@@ -1,7 +1,6 @@
 #include "core/histogram.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <numeric>
 #include <utility>
 
@@ -51,22 +50,6 @@ void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright
     const uint32_t brightest = tail(bright + 1, 256);
     gather(a, 255, -1, brightest);
     gather(b, 255, -1, brightest);
-}
-
-int nearest_share(std::span<const uint32_t> shares, uint32_t share, int first) {
-    const auto distance = [&](int level) { return std::abs(int64_t{shares[level]} - share); };
-    int best = first;
-    for (int level = first; level < int(shares.size()); ++level) {
-        if (distance(level) < distance(best)) best = level;
-        if (shares[level] >= share) break;
-    }
-    return best;
-}
-std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to) {
-    std::array<uint8_t, 256> matches;
-    int match = 0;
-    for (int level = 0; level < 256; ++level) matches[level] = match = nearest_share(to, from[level], match);
-    return matches;
 }
 
 void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst) {

@@ -11,19 +11,13 @@ Histogram ko_qv_compute_histogram(Plane<const uint8_t> plane);
 // The share of samples up to each level, of 2^bits - 1
 using Distribution = std::array<uint32_t, 256>;
 Distribution ko_qv_histogram_cdf(const Histogram& histogram, int bits);
+// The same for any number of levels, in place
+void make_shares(std::span<uint32_t> counts, int bits);
 
 // Two exposures of a scene lose different tones to black and white. Puts the darkest samples of each into one
 // level, and the brightest: whole levels, until they are at least as many as either has below `dark` or above
 // `bright`.
 void ko_qv_histogram_clip_tails(Histogram& a, Histogram& b, int dark, int bright);
-
-// The level of `to` that as many samples reach, for each level of `from`
-std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to);
-
-// The same for any number of levels: turns counts into shares, and finds the level from `first` on whose
-// share is the nearest.
-void make_shares(std::span<uint32_t> counts, int bits);
-int nearest_share(std::span<const uint32_t> shares, uint32_t share, int first);
 
 // Gives every level of a plane another one.
 void map_levels(Plane<const uint8_t> src, const std::array<uint8_t, 256>& levels, Plane<uint8_t> dst);

@@ -1,7 +1,8 @@
 #include "spare/histogram.h"
 
+#include <cstdlib>
+
 #include "core/error.h"
-#include "core/histogram.h"
 #include "zel/image/threshold_stats/operations.h"
 
 std::vector<uint32_t> ko_qv_compute_histogram_16u(Plane<const uint16_t> plane, int bins, int lowest,
@@ -24,6 +25,22 @@ std::vector<uint32_t> ko_qv_histogram_cdf(std::vector<uint32_t> histogram, int b
     return histogram;
 }
 
+// From `first` on
+static int nearest_share(std::span<const uint32_t> shares, uint32_t share, int first) {
+    const auto distance = [&](int level) { return std::abs(int64_t{shares[level]} - share); };
+    int best = first;
+    for (int level = first; level < int(shares.size()); ++level) {
+        if (distance(level) < distance(best)) best = level;
+        if (shares[level] >= share) break;
+    }
+    return best;
+}
+std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to) {
+    std::array<uint8_t, 256> matches;
+    int match = 0;
+    for (int level = 0; level < 256; ++level) matches[level] = match = nearest_share(to, from[level], match);
+    return matches;
+}
 std::vector<int> ko_qv_histogram_match(const std::vector<uint32_t>& from, const std::vector<uint32_t>& to) {
     std::vector<int> matches;
     for (int match = 0; const uint32_t share : from)

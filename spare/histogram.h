@@ -1,12 +1,16 @@
-// Histograms of planes whose samples have 16 bits, and so more levels than core/histogram.h counts
+// Matches histograms, and counts planes whose samples have 16 bits: more levels than core/histogram.h knows
 #pragma once
+#include <array>
 #include <vector>
 
-#include "core/view.h"
+#include "core/histogram.h"
 
 // How many samples each of `bins` equal ranges holds, from `lowest` to below `end`. The others don't count.
 std::vector<uint32_t> ko_qv_compute_histogram_16u(Plane<const uint16_t> plane, int bins, int lowest, int end);
 
-// As their namesakes in core/histogram.h
+// As its namesake in core/histogram.h
 std::vector<uint32_t> ko_qv_histogram_cdf(std::vector<uint32_t> histogram, int bits);
+
+// The level of `to` that as many samples reach, for each level of `from`
+std::array<uint8_t, 256> ko_qv_histogram_match(const Distribution& from, const Distribution& to);
 std::vector<int> ko_qv_histogram_match(const std::vector<uint32_t>& from, const std::vector<uint32_t>& to);

@@ -11,6 +11,7 @@
 #include "engines/merge/chroma_blend.clh"
 #include "engines/merge/deghost_settings.h"
 #include "spare/dump.h"
+#include "spare/histogram.h"
 #include "zel/image/copy_convert/operations.h"
 
 std::array<uint8_t, 256> weights_by_points(const ChromaBlendStage& stage) {

@@ -32,14 +32,4 @@ TEST(Histogram, TailsLoseWholeLevels) {
     EXPECT_EQ(b[90], 0);
     EXPECT_EQ(b[89], 10);
 }
-
-TEST(Histogram, MatchesFollowTheShares) {
-    Distribution from, to;
-    for (int i = 0; i < 256; ++i) from[i] = i, to[i] = std::min(2 * i, 255);
-    const auto match = ko_qv_histogram_match(from, to);
-    EXPECT_EQ(match[0], 0);
-    EXPECT_EQ(match[101], 50);   // as near as 51, and first
-    EXPECT_EQ(match[200], 100);
-    EXPECT_EQ(match[255], 128);
-}
 }

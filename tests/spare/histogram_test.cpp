@@ -5,6 +5,16 @@
 #include "scenes/picture.h"
 
 namespace {
+TEST(HistogramMatch, FollowsTheShares) {
+    Distribution from, to;
+    for (int i = 0; i < 256; ++i) from[i] = i, to[i] = std::min(2 * i, 255);
+    const auto match = ko_qv_histogram_match(from, to);
+    EXPECT_EQ(match[0], 0);
+    EXPECT_EQ(match[101], 50);   // as near as 51, and first
+    EXPECT_EQ(match[200], 100);
+    EXPECT_EQ(match[255], 128);
+}
+
 TEST(WideHistogram, CountsWhatLiesBetweenItsEnds) {
     const auto plane = picture_of<uint16_t>({5, 3}, [](int x, int y) { return 100 * x + y; });
     EXPECT_EQ(ko_qv_compute_histogram_16u(plane, 4, 100, 300), (std::vector<uint32_t>{3, 0, 3, 0}));
