@@ -13,8 +13,8 @@ kernel void moved_found(NV12_ARGUMENTS(const uint16_t, short_one), VideoShift sh
     local int of_group;
     const VideoExposure dark = NV12(short_one), bright = NV12(long_one);
     const MutableSamples to = PLANE(found);
-    const int first = get_global_id(0) * samples_at_once, row = get_global_id(1) * ghost_rows;
-    const int white = find_moved(dark, shift, bright, limits, to, first, row);
+    const int white =
+        find_moved(dark, shift, bright, limits, to, get_global_id(0) * samples_at_once, get_global_id(1));
     if (get_local_id(0) == 0) of_group = 0;
     barrier(CLK_LOCAL_MEM_FENCE);
     if (white) atomic_add(&of_group, white);
@@ -27,26 +27,20 @@ kernel void ghosts_counted(PLANE_ARGUMENTS(const uint16_t, found), global int* w
     *left = pairs_left(found_plane, *white_blocks, *left);
     *white_blocks = 0;
 }
-kernel void ghosts_grown(PLANE_ARGUMENTS(const uint16_t, found), global const int* left,
-                         PLANE_ARGUMENTS(uint16_t, ghosts)) {
-    const ConstSamples from = PLANE(found);
-    const MutableSamples to = PLANE(ghosts);
-    grow(from, *left, to, get_global_id(0) * samples_at_once, get_global_id(1));
-}
 
 kernel void tones_mapped(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),
-                         PLANE_ARGUMENTS(const uint16_t, ghosts), MergeLimits limits, VideoShift shift,
-                         constant ToneCurves* curves, PLANE_ARGUMENTS(uint16_t, luma),
+                         PLANE_ARGUMENTS(const uint16_t, found), global const int* left, MergeLimits limits,
+                         VideoShift shift, constant ToneCurves* curves, PLANE_ARGUMENTS(uint16_t, luma),
                          PLANE_ARGUMENTS(uint16_t, u), PLANE_ARGUMENTS(uint16_t, v)) {
-    const AlignedPair pair = {NV12(short_one), NV12(long_one), PLANE(ghosts), limits, shift};
+    const AlignedPair pair = {NV12(short_one), NV12(long_one), PLANE(found), *left, limits, shift};
     const MappedPicture picture = {PLANE(luma), PLANE(u), PLANE(v)};
     merge_and_map_tones(pair, curves, picture, get_global_id(0) * samples_at_once, get_global_id(1));
 }
 kernel void merged(NV12_ARGUMENTS(const uint16_t, short_one), NV12_ARGUMENTS(const uint16_t, long_one),
-                   PLANE_ARGUMENTS(const uint16_t, ghosts), MergeLimits limits, VideoShift shift,
-                   PLANE_ARGUMENTS(uint16_t, red), PLANE_ARGUMENTS(uint16_t, green),
+                   PLANE_ARGUMENTS(const uint16_t, found), global const int* left, MergeLimits limits,
+                   VideoShift shift, PLANE_ARGUMENTS(uint16_t, red), PLANE_ARGUMENTS(uint16_t, green),
                    PLANE_ARGUMENTS(uint16_t, blue)) {
-    const AlignedPair pair = {NV12(short_one), NV12(long_one), PLANE(ghosts), limits, shift};
+    const AlignedPair pair = {NV12(short_one), NV12(long_one), PLANE(found), *left, limits, shift};
     const MutableSamples colours[] = {PLANE(red), PLANE(green), PLANE(blue)};
     show_merged(pair, colours, get_global_id(0) * samples_at_once, get_global_id(1));
 }

@@ -1,7 +1,7 @@
 #include <atomic>
 
 #include "core/steps.h"
-#include "engines/merge/video_merge.h"
+#include "engines/merge/video_merge.clh"
 #include "engines/registration/video_pyramid.clh"
 #include "pipelines/vhdr/vhdr_target.h"
 
@@ -65,7 +65,6 @@ class VhdrCpu : public VhdrComposition {
             warp_row(from.luma, of_luma, luma_, 2 * block_row);
             warp_row(from.luma, of_luma, luma_, 2 * block_row + 1);
             warp_row(from.chroma, of_chroma, chroma_, block_row);
-            if (block_row % ghost_rows) return;
             int white = 0;   // in this row: all threads share the sum
             for_row(blocks_.width, block_row, [&](int first, int row) {
                 white += find_moved(pair_.short_one, of_luma, pair_.long_one, limits, changeable(found_),
@@ -73,11 +72,7 @@ class VhdrCpu : public VhdrComposition {
             });
             white_blocks += white;
         });
-        int& pairs = *pairs_left_;
-        pairs = pairs_left(samples(found_).plane, white_blocks, pairs);
-        for_samples(ghosts_->size(), [&](int first, int row) {
-            grow(samples(found_), pairs, changeable(ghosts_), first, row);
-        });
+        pair_.pairs_left = *pairs_left_ = pairs_left(pair_.found.plane, white_blocks, *pairs_left_);
         pair_.limits = limits;
         pair_.shift = of_luma;
     }
@@ -104,10 +99,11 @@ class VhdrCpu : public VhdrComposition {
                  long_levels_ = levels_of(picture_.luma.size());
     // The short exposure, aligned
     const Image<uint16_t> luma_{frames_.short_one.luma.size()}, chroma_{frames_.short_one.chroma.size()};
-    const Image<uint16_t> ghosts_{ghost_map_size(blocks_)}, found_{ghosts_->size()};
+    const Image<uint16_t> found_{blocks_};
     AlignedPair pair_{{samples(luma_), samples(chroma_)},
                       {samples(frames_.long_one.luma), samples(frames_.long_one.chroma)},
-                      samples(ghosts_),
+                      samples(found_),
+                      {},
                       {},
                       {}};
     std::array<Image<uint16_t>, 3> merged_;

@@ -1,7 +1,7 @@
 #include "core/log.h"
 #include "core/opencl/kernel.h"
 #include "core/timer.h"
-#include "engines/merge/video_merge.h"
+#include "engines/merge/video_merge.clh"
 #include "engines/registration/motion_accelerator.h"
 #include "pipelines/vhdr/vhdr_target.h"
 #include "platform/system.h"
@@ -19,8 +19,7 @@ struct Workshop {
           accelerator(std::move(accelerator)),
           blocks{frame.width / 2, frame.height / 2},
           aligned(device, frame),
-          ghosts(device, ghost_map_size(blocks)),
-          found(device, ghosts.size()),
+          found(device, blocks),
           white_blocks(device, sizeof(int)),
           pairs_left(device, sizeof(int)) {
         white_blocks.map<int>()[0] = pairs_left.map<int>()[0] = 0;
@@ -39,7 +38,7 @@ struct Workshop {
     const ZelSize blocks;                                   // of 2x2 pixels
     Levels short_levels, long_levels;
     const DeviceNv12<uint16_t> aligned;   // the short exposure
-    const DeviceImage<uint16_t> ghosts, found;
+    const DeviceImage<uint16_t> found;
     const DeviceMemory white_blocks;   // so far, in this pair
     const DeviceMemory pairs_left;     // what the function of this name gave for the last pair
     HostEvents times;                  // of whole pairs
@@ -47,8 +46,8 @@ struct Workshop {
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
         warped{device, merge, "warped"}, moved_found{device, merge, "moved_found"},
-        ghosts_counted{device, merge, "ghosts_counted"}, ghosts_grown{device, merge, "ghosts_grown"},
-        merged{device, merge, "merged"}, tones_mapped{device, merge, "tones_mapped"};
+        ghosts_counted{device, merge, "ghosts_counted"}, merged{device, merge, "merged"},
+        tones_mapped{device, merge, "tones_mapped"};
 };
 
 class VhdrOpencl : public VhdrComposition {
@@ -86,18 +85,17 @@ class VhdrOpencl : public VhdrComposition {
         const VideoShift of_luma{2 * motion.x, 2 * motion.y, 1};
         shop_.warped.run(luma.size(), short_one_.luma, of_luma, luma);
         shop_.warped.run(chroma.size(), short_one_.chroma, VideoShift{motion.x, motion.y, 2}, chroma);
-        const ZelSize map = shop_.ghosts.size();
-        shop_.moved_found.run(map, shop_.aligned, of_luma, long_one_, limits, shop_.found,
+        shop_.moved_found.run(shop_.blocks, shop_.aligned, of_luma, long_one_, limits, shop_.found,
                               shop_.white_blocks);
         shop_.ghosts_counted.run_items({1, 1}, shop_.found, shop_.white_blocks, shop_.pairs_left);
-        shop_.ghosts_grown.run(map, shop_.found, shop_.pairs_left, shop_.ghosts);
         limits_ = limits;
         shift_ = of_luma;
     }
     void merge_and_map_tones(const ToneCurves& curves) override {
         const auto& [luma, u, v] = picture_;
-        shop_.tones_mapped.run(shop_.blocks, shop_.aligned, long_one_, shop_.ghosts, limits_, shift_,
-                               DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma, u, v);
+        shop_.tones_mapped.run(shop_.blocks, shop_.aligned, long_one_, shop_.found, shop_.pairs_left, limits_,
+                               shift_, DeviceMemory::copy_of(shop_.device, &curves, sizeof curves), luma, u,
+                               v);
     }
     void finish() override {
         for (const DeviceImage<uint16_t>& plane : picture_) plane.map();
@@ -107,8 +105,8 @@ class VhdrOpencl : public VhdrComposition {
     std::array<Plane<const uint16_t>, 3> merged() override {
         for (DeviceImage<uint16_t>& colour : merged_) colour = {shop_.device, shop_.aligned.luma.size()};
         const auto& [red, green, blue] = merged_;
-        shop_.merged.run(shop_.blocks, shop_.aligned, long_one_, shop_.ghosts, limits_, shift_, red, green,
-                         blue);
+        shop_.merged.run(shop_.blocks, shop_.aligned, long_one_, shop_.found, shop_.pairs_left, limits_,
+                         shift_, red, green, blue);
         for (int i = 0; i < 3; ++i) seen_colours_[i] = merged_[i].map();
         return {seen_colours_[0], seen_colours_[1], seen_colours_[2]};
     }

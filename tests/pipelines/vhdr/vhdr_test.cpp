@@ -436,6 +436,22 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     }
 }
 
+// A camera that turns leaves the two exposures of an almost level edge a few pixels apart.
+TEST_F(Vhdr, ALevelEdgeHasNoNotchesWhereTheCameraTurned) {
+    constexpr ZelSize size{1000, 300};
+    const auto take = [&](double slope, int exposure) {
+        return grey(size, [&](int x, int y) { return (y < 150 + slope * x ? 30000 : 200) * exposure; });
+    };
+    merge(take(0.02, 1), take(0.026, 4), {0, 0}, [&](const Colours& colours) {
+        const auto height = [&](int x) {   // of the wall
+            int y = 0;
+            while (y < size.height && colours[1].row(y)[x] > 15000) ++y;
+            return y;
+        };
+        for (int x = 1; x < size.width; ++x) ASSERT_LE(std::abs(height(x) - height(x - 1)), 1) << x;
+    });
+}
+
 TEST_F(Vhdr, AVideoDoesNotFlickerBetweenItsExposures) {
     constexpr ZelSize size{1000, 300};
     constexpr int in_short = 800, in_long = 150;
