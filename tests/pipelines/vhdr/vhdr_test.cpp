@@ -399,7 +399,8 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
     constexpr ZelSize size{1000, 300};
     constexpr int in_short = 800, in_long = 150, nearby = 164, ratio = 4;   // where the thing is
     const auto ball = [](int x, int y) { return std::hypot(x, y) < 50; };
-    const auto bird = [](int x, int y) { return std::hypot(x, y) < 16; };
+    const auto bird = [](int x, int y) { return std::hypot(x, y) < 8; };
+    const auto lamp = [](int x, int y) { return std::hypot(x, y) < 6; };
     const auto pole = [](int x, int) { return std::abs(x) < 10; };
     const auto door = [](int x, int) { return std::abs(x) < 130; };
     const struct {
@@ -413,6 +414,7 @@ TEST_F(Vhdr, ShowsWhatMovedOnceAndWhole) {
         {"light grey before white", ball, 12000, 30000, in_short, in_short},
         {"white before black", ball, 30000, 200, in_short, in_short},
         {"a small white one before black", bird, 30000, 200, in_short, in_short},
+        {"a tiny one, almost white, before black", lamp, 16380, 200, in_short, in_long},
         {"a thin one before white", pole, 200, 30000, in_short, in_short},
         {"a slow one before white", door, 200, 30000, nearby, nearby},
     };
