@@ -22,8 +22,8 @@ kernel void moved_found(NV12_ARGUMENTS(const uint16_t, short_one), VideoShift sh
     if (get_local_id(0) == 0 && of_group) atomic_add(white_blocks, of_group);
 }
 // A single work item
-kernel void ghosts_counted(PLANE_ARGUMENTS(const uint16_t, found), global int* white_blocks,
-                           global int* left) {
+kernel void pairs_counted(PLANE_ARGUMENTS(const uint16_t, found), global int* white_blocks,
+                          global int* left) {
     *left = pairs_left(found_plane, *white_blocks, *left);
     *white_blocks = 0;
 }

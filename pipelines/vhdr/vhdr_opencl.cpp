@@ -46,7 +46,7 @@ struct Workshop {
     ko_qv_opencl_kernel frame_halved{device, pyramid, "frame_halved"},
         level_halved{device, pyramid, "level_halved"}, blocks_found{device, block_motion, "blocks_found"},
         warped{device, merge, "warped"}, moved_found{device, merge, "moved_found"},
-        ghosts_counted{device, merge, "ghosts_counted"}, merged{device, merge, "merged"},
+        pairs_counted{device, merge, "pairs_counted"}, merged{device, merge, "merged"},
         tones_mapped{device, merge, "tones_mapped"};
 };
 
@@ -87,7 +87,7 @@ class VhdrOpencl : public VhdrComposition {
         shop_.warped.run(chroma.size(), short_one_.chroma, VideoShift{motion.x, motion.y, 2}, chroma);
         shop_.moved_found.run(shop_.blocks, shop_.aligned, of_luma, long_one_, limits, shop_.found,
                               shop_.white_blocks);
-        shop_.ghosts_counted.run_items({1, 1}, shop_.found, shop_.white_blocks, shop_.pairs_left);
+        shop_.pairs_counted.run_items({1, 1}, shop_.found, shop_.white_blocks, shop_.pairs_left);
         limits_ = limits;
         shift_ = of_luma;
     }
