@@ -92,6 +92,24 @@ TEST(ChromaBlend, RedAndBlueStayAsTheyAre) {
     }
 }
 
+// By the curve that most pictures have, grass at night must not get grey stains where it is a little darker.
+TEST(ChromaBlend, DarkColoursFadeEvenly) {
+    const std::vector<uint16_t> table = srgb_table();
+    int last = 0;
+    for (int y = 40; y >= 1; --y) {
+        Nv12Image picture = flat({8, 8}, y);
+        for (int row = 0; row < 4; ++row)
+            for (int x = 0; x < 8; ++x) picture.chroma->row(row)[x] = x % 2 ? 128 : 128 - y / 2;
+        const Nv12Image composed = flat({8, 8}, y);
+        const std::array<Nv12<const uint8_t>, 3> exposures{picture, picture, picture};
+        ko_qv_chroma_blend_host(exposures, ChromaBlendSettings(195, 95), GammaCurves(table),
+                                Arithmetic::single_precision, composed);
+        const int u = composed.chroma->row(2)[4];
+        if (y < 40) EXPECT_NEAR(u, last, 3) << y;
+        last = u;
+    }
+}
+
 // One pixel by the definition: the composed luma's code and three exposures give a colour.
 std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCurves& gamma,
                            Arithmetic arithmetic) {
@@ -117,8 +135,10 @@ std::array<int, 3> blended(int luma, const int (&exposures)[3][3], const GammaCu
             for (int& c : colour) c = std::min(std::nearbyint(c * scale / std::exp2(3 + bits)), 1023.0);
         }
         for (int c = 0; c < 3; ++c) {
-            if (!is_whole)
-                colour[c] = std::max({r, g, b}) >= 8 ? int(std::nearbyint(colour[c] * ratio / 1024)) : target;
+            if (!is_whole) {
+                const int coloured = std::nearbyint(colour[c] * ratio / 1024), most = std::max({r, g, b});
+                colour[c] = coloured + std::floor((target - coloured) * (8 - std::min(most, 8)) / 8.0);
+            }
             sum[c] += int(std::nearbyint(colour[c] * weight / 256.0)) -
                       int(std::nearbyint(sum[c] * weight / 256.0));
         }
