@@ -20,8 +20,8 @@
  *
  * The library works on the threads of oneTBB, which ends the process if one can't be started: mind limits of
  * processes and of address space. In a child (fork) of a process that has composed, allocated or converted a
- * frame, or called ko_qv_vhdr_v2_init, it works on one thread, with handles that were not in use. The child
- * ends with _exit: in exit, oneTBB may wait forever. */
+ * frame, called ko_qv_vhdr_v2_init, or begun to use an OpenCL device, it works on one thread, with handles
+ * that were not in use. The child ends with _exit: in exit, oneTBB may wait forever. */
 #ifndef KO_QV_H
 #define KO_QV_H
 

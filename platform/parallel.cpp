@@ -5,12 +5,24 @@
 #include <tbb/task_arena.h>
 
 #include <atomic>
+#include <mutex>
 #include <utility>
 
 namespace {
 std::atomic<bool> tbb_was_used{false}, tbb_is_lost{false};
 [[maybe_unused]] const int at_fork =
     pthread_atfork(nullptr, nullptr, [] { tbb_is_lost = tbb_was_used.load(); });
+
+// At its start, oneTBB loads libraries. A child that is made meanwhile may crash where it loads one itself,
+// such as OpenCL's. So forks wait.
+std::mutex starting;
+[[maybe_unused]] const int at_fork_while_starting =
+    pthread_atfork([] { starting.lock(); }, [] { starting.unlock(); }, [] { starting.unlock(); });
+bool start_tbb() {
+    const std::lock_guard lock(starting);
+    tbb::task_arena(1).initialize();
+    return true;
+}
 
 thread_local bool in_loop = false;
 struct InLoop {
@@ -30,6 +42,7 @@ void parallel_for(int count, void (*call)(const void* body, int index), const vo
         for (int i = 0; i < count; ++i) call(body, i);
         return;
     }
+    [[maybe_unused]] static const bool is_started = start_tbb();
     const auto loop = [=] {
         // An error in one body ends the loop around it, but none of the loops inside other bodies: these
         // would return half done, as if all were well.

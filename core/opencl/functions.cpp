@@ -6,6 +6,7 @@
 #include <string>
 
 #include "core/error.h"
+#include "platform/parallel.h"
 #include "platform/system.h"
 
 static std::atomic<bool> was_used{false}, is_lost{false};
@@ -14,7 +15,12 @@ static std::atomic<bool> was_used{false}, is_lost{false};
 
 bool may_use_opencl() {
     if (is_lost) return false;
-    if (!was_used) was_used = true;
+    if (!was_used) {
+        // Drivers are loaded next. A child (fork) that is made meanwhile would end where it loads anything
+        // itself, as oneTBB does at its start. From this call on, children do without oneTBB.
+        may_use_tbb();
+        was_used = true;
+    }
     return true;
 }
 void require_opencl() {

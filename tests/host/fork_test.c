@@ -72,10 +72,37 @@ static int status_of(pid_t child) {
     return WEXITSTATUS(status);
 }
 
+/* A host that forks so long after another thread has begun its first picture, which loads libraries */
+static void* compose_first(void* unused) {
+    compose(KO_QV_TARGET_GPU_V2);
+    return unused;
+}
+static int fork_early(int microseconds) {
+    pid_t child;
+    int status;
+    log_the_time();
+    if (pthread_create(&busy[0], NULL, compose_first, NULL)) exit(1);
+    usleep(microseconds);
+    child = fork();
+    if (!child) alarm(20), _exit(compose(KO_QV_TARGET_CPU));
+    status = status_of(child);
+    pthread_join(busy[0], NULL);
+    return status;
+}
+
 int main(void) {
+    enum { hosts = 16 };
+    pid_t host[hosts];
     ko_qv_ull* on_gpu;
     int failed = 0;
     for (size_t at = 0; at < sizeof burst; ++at) burst[at] = 100 + at * at % 31;
+    for (int i = 0; i < hosts; ++i) {
+        host[i] = fork();
+        if (!host[i]) _exit(fork_early(400 * i));
+    }
+    for (int i = 0; i < hosts; ++i) failed += status_of(host[i]) != 0;
+    if (failed) fprintf(stderr, "%d children can't compose while their parent starts.\n", failed);
+
     log_the_time();
     start(KO_QV_TARGET_CPU);
     for (int i = 0; i < 500; ++i) {
