@@ -11,18 +11,25 @@
 #include <memory>
 #include <stdexcept>
 
-std::vector<uint8_t> read_file(const std::string& path) {
+static std::ifstream open(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     file.peek();   // Folders can be opened, but not read.
     if (file.fail()) throw std::runtime_error(path + " can't be read: " + strerror(errno));
+    return file;
+}
+std::vector<uint8_t> read_file(const std::string& path) {
+    std::ifstream file = open(path);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
 template <class Picture> static Picture read_as(int format, const std::string& path) {
-    const std::vector<uint8_t> file = read_file(path);
+    std::ifstream stream = open(path);
+    std::vector<uint8_t> file(8);   // Others, such as films, may be larger than the memory.
+    stream.read(reinterpret_cast<char*>(file.data()), file.size());
     if (png_sig_cmp(file.data(), 0, file.size()))
         throw std::runtime_error(path +
                                  " isn't a PNG file. JPEG and other files have to be converted first.");
+    file.insert(file.end(), std::istreambuf_iterator<char>(stream), {});
     png_image png{};
     const std::unique_ptr<png_image, void (*)(png_image*)> freed(&png, png_image_free);
     png.version = PNG_IMAGE_VERSION;

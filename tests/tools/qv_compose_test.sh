@@ -32,6 +32,7 @@ expect 'a process that ends while it writes' fails little_room -f 1 "$1" ull --s
 expect 'leaves the picture that was there' cmp before.png made/composed.png
 if little_room -v 1000000 "$1" --help > /dev/null 2>&1; then   # else the sanitizers need more to begin with
   expect 'too little memory is told' says 'too little memory' little_room -v 1000000 "$1" ull --size 8000x8000 --frames 10
+  expect "a film isn't read whole" says 'converted first' little_room -v 1000000 "$1" ull /dev/zero
 fi
 expect "a tuning file that isn't one is refused" says 'no tuning' "$1" hdr --tuning before.png
 expect 'targets are named' says 'vhdr: ref gpu' "$1" vhdr --target ipu
