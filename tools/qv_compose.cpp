@@ -31,7 +31,7 @@ static const char help[] =
     "                             ull has two versions: cpu and ipu are the first, ref and gpu the second\n"
     "  --size 1920x1080           of the made-up scene\n"
     "  --frames 3                 of the made-up burst (ull)\n"
-    "  --gain 32                  of the sensor; more gain, more noise (hdr: 1)\n"
+    "  --gain 32                  of the sensor; more gain, more noise (ull; hdr: 1)\n"
     "  --shake 0                  how many pixels the camera moves between frames\n"
     "  --ratio 4                  of the long exposure to the short one (vhdr)\n"
     "  --seed 1                   another number, another scene\n"
@@ -51,6 +51,12 @@ Number number(const std::string& name, const std::string& text, Number least, Nu
     return static_cast<Number>(value);
 }
 
+static bool has_use(const std::string& option, const std::string& mode) {
+    if (option == "--frames") return mode == "ull";
+    if (option == "--ratio") return mode == "vhdr";
+    return mode != "vhdr" || (option != "--gain" && option != "--tuning");
+}
+
 static Options parse(std::vector<std::string> words) {
     Options o;
     if (words.empty() || (words[0] != "ull" && words[0] != "hdr" && words[0] != "vhdr"))
@@ -64,6 +70,7 @@ static Options parse(std::vector<std::string> words) {
         }
         if (!strstr(help, ("\n  " + name + " ").c_str()))
             fail("There is no option " + name + "; --help lists them.");
+        if (!has_use(name, o.mode)) fail(name + " has no use for " + o.mode + ".");
         if (i + 1 == words.size()) fail(name + " needs a value, as the next word.");
         const std::string& value = words[++i];
         if (name == "--target")

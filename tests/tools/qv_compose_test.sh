@@ -36,6 +36,9 @@ if little_room -v 1000000 "$1" --help > /dev/null 2>&1; then   # else the saniti
 fi
 expect "a tuning file that isn't one is refused" says 'no tuning' "$1" hdr --tuning before.png
 expect 'targets are named' says 'vhdr: ref gpu' "$1" vhdr --target ipu
+for call in 'vhdr --tuning missing' 'vhdr --gain 2' 'hdr --frames 2' 'ull --ratio 2'; do
+  expect "an option without a use there is refused: $call" says 'has no use' "$1" $call
+done
 
 mkdir temporary taken taken/composed.png
 for place in /proc /nowhere; do
