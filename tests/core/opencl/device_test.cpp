@@ -92,6 +92,7 @@ TEST(OpenclDevice, HdrComposesWithoutOne) {
         const bool found = opencl_device(*context);
         ko_qv_uninit(context);
         fputs(folder.read("qv.log").c_str(), stderr);
+        std::filesystem::remove_all(folder.path());   // `exit` doesn't
         exit(!composed || found);
     };
     const struct {
