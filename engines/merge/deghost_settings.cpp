@@ -230,10 +230,12 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     }
     if (!settings.top_ramp_length) return;
     const int length = settings.top_ramp_length, start = first_white;
-    // The channel that is white most often tells: others may be so in a lamp alone, or in whoever moves.
+    // The channel that is white most often tells: others may be so in a lamp alone, or in whoever moves, and
+    // would match too much.
     const auto not_white = [&](int channel) { return reference[channel][start - 1]; };
     const int top = tables.match[std::ranges::min({0, 1, 2}, {}, not_white)][start];
     for (ByteTable& levels : tables.match) {
+        levels[start] = std::min<int>(levels[start], top);
         const float step = (top - levels[start]) / static_cast<float>(length);
         for (int level = start + 1; level < 256; ++level)
             levels[level] = static_cast<uint8_t>(top - step * std::max(start + length - level, 0));

@@ -107,6 +107,22 @@ TEST(Deghost, WhiteThatMovesMatchesAlmostWhite) {
     }
 }
 
+// The ground is red, and only a lamp is white in blue: that tells nothing of white things that move. Else,
+// noise would give them coloured speckles.
+TEST(Deghost, WhiteThatMovesHasNoColourOfLamps) {
+    RgbDistributions reference, frame;
+    for (const int channel : {0, 1, 2}) {
+        Histogram r{}, f{};
+        for (int level = 20; level < (channel ? 150 : 254); ++level) r[level] = 1000, f[level / 2] += 1000;
+        r[250] += 100, f[240] += 100;
+        r[255] = f[255] = 100;
+        reference[channel] = ko_qv_histogram_cdf(r, 28), frame[channel] = ko_qv_histogram_cdf(f, 28);
+    }
+    const DeghostParams dark(DeghostSettings(true, 145, 145), reference, frame);
+    for (int level = 250; level < 256; ++level)
+        EXPECT_NEAR(dark.tables.match[2][level], dark.tables.match[0][level], 4) << level;
+}
+
 TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
     const ZelSize size{8, 8};   // small enough for a hundredth of it to be less than a pixel
     Nv12Image grey(size);
