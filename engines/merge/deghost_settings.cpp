@@ -246,7 +246,8 @@ void allow_beside_white(DeghostTables& tables, bool much_is_white) {
     // Where hardly any pixels of the reference are white, most of them show lamps. So each channel that is
     // white in both frames may be a lamp's.
     tables.lamp = much_is_white ? cut_off : 0;
-    tables.brighter = much_is_white ? 64 : 40;   // There, the match of bright levels is less exact.
+    // Where much is white, the match of bright levels is less exact.
+    tables.brighter = much_is_white ? 64 : 40;
 }
 
 DeghostParams by_tables_alone(DeghostParams params, Frame reference, Frame frame) {
