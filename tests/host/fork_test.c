@@ -101,7 +101,7 @@ int main(void) {
         if (!host[i]) _exit(fork_early(400 * i));
     }
     for (int i = 0; i < hosts; ++i) failed += status_of(host[i]) != 0;
-    if (failed) fprintf(stderr, "%d children can't compose while their parent starts.\n", failed);
+    if (failed) return fprintf(stderr, "%d children can't compose while their parent starts.\n", failed), 1;
 
     log_the_time();
     start(KO_QV_TARGET_CPU);
