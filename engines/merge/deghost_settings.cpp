@@ -206,7 +206,8 @@ static ByteTable match_levels(Distribution reference, Distribution frame, int fi
 
 GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
     constexpr int dark = 24, almost_white = 234;   // levels of the reference
-    // White itself matches the mean of all that the frame shows there. A level just below it tells the least.
+    // White itself matches the median of all that the frame shows there. A level just below it tells the
+    // least.
     const int white = std::min(match[almost_white] * 255 / almost_white, 255);
     return {low, high, match[dark], static_cast<uint8_t>(white)};
 }

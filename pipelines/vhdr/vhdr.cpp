@@ -35,8 +35,8 @@ void ko_qv_vhdr::compose(const ExposurePair& frames, const VideoPicture& picture
     attempt("GAE multires engine process failed!", [&] { pair->build_pyramids(settings.exposure_ratio); });
     HalfPixels motion;
     attempt("VME based GAE engine process failed!", [&] { motion = motion_.find(*pair, settings.motion); });
-    // Whoever reads the log knows these two sentences, so they stay. But the first is about aligning now, and
-    // the second about merging, too.
+    // Whoever reads the log knows its sentences, so they stay. But "HDR merge" tells that aligning failed,
+    // and "GTM" that merging or tone mapping did.
     attempt("HDR merge engine process failed!",
             [&] { pair->align(motion, merge_limits(settings.merge, settings.exposure_ratio)); });
     if (is_on(dump_merged)) log_merged(pair->merged());
