@@ -35,7 +35,12 @@ Grid<Sample> grid_of(ZelSize size, int margin, const Formula& formula) {
     });
     return grid;
 }
-Grid<uint16_t> grid_of(Plane<const uint16_t> blocks);   // with the margin that `enlarge` reads
+// With the margin that `enlarge` reads, which repeats the edges
+inline Grid<uint16_t> grid_of(Plane<const uint16_t> blocks) {
+    return grid_of<uint16_t>(blocks.size(), 1, [=](int x, int y) {
+        return blocks.nearest_row(y)[std::clamp(x, 0, blocks.width - 1)];
+    });
+}
 inline ZelSize grid_size(ZelSize size, int scale) {
     const auto length = [scale](int full) { return (full + (1 << scale) - 1) >> scale; };
     return {length(size.width), length(size.height)};

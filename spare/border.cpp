@@ -4,8 +4,8 @@
 
 #include "core/error.h"
 #include "core/numbers.h"
-#include "core/roi.h"
 #include "platform/parallel.h"
+#include "spare/roi.h"
 #include "zel/filter/operations.h"
 
 // Calls body(y, begin, end) for all samples but those of the inner rectangle.

@@ -2,9 +2,9 @@
 
 #include "core/convert.h"
 #include "core/error.h"
-#include "core/roi.h"
 #include "core/scale.h"
 #include "platform/parallel.h"
+#include "spare/roi.h"
 #include "zel/filter/operations.h"
 
 static PyramidLayout layout_of(ZelSize picture, PyramidShape shape) {

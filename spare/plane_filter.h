@@ -2,7 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "core/roi.h"
+#include "spare/roi.h"
 
 struct Kernel {
     std::vector<int32_t> taps;   // row by row

@@ -1,4 +1,4 @@
-// Planes in tiles, which core/roi.h copies with a border
+// Planes in tiles, which roi.h copies with a border
 #pragma once
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "spare/video_ghosts.h"
 
-#include "core/roi.h"
 #include "platform/parallel.h"
+#include "spare/roi.h"
 
 static Image<uint16_t> map_of(ZelSize size, const auto& value) {
     Image<uint16_t> map(size);

@@ -1,10 +1,10 @@
 #include "spare/warp_ref.h"
 
 #include "core/convert.h"
-#include "core/roi.h"
 #include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
 #include "spare/border.h"
+#include "spare/roi.h"
 #include "spare/warp_gdc.h"
 #include "spare/warp_plane.h"
 

@@ -1,4 +1,4 @@
-#include "core/roi.h"
+#include "spare/roi.h"
 
 #include <gtest/gtest.h>
 
