@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "core/vector_code.h"
-#include "engines/registration/sample_points.h"
 #include "platform/parallel.h"
 
 // Around several hundred points of the reference, the other picture is compared where the motion found so far
@@ -362,7 +361,8 @@ std::optional<Motion> follow_levels(const Pyramid& reference, const Pyramid& mov
                                     const FitSettings& settings, SampleRange range) {
     const int smallest = moving.levels() - 1;
     std::vector<zel::Point> list;
-    if (settings.list_points) list = listed_points(moving.level(smallest), settings.points_wanted, range);
+    if (settings.list_points)
+        list = settings.list_points(moving.level(smallest), settings.points_wanted, range);
 
     Motion motion;
     std::optional<Motion> found;

@@ -4,6 +4,7 @@
 
 #include "engines/registration/motion.h"
 #include "engines/registration/pyramid.h"
+#include "engines/registration/sample_points.h"
 #include "engines/registration/weights.h"
 
 enum class MotionModel {
@@ -19,9 +20,10 @@ struct FitSettings {
     int irls_passes = 5;       // solutions in each iteration, the points weighted anew
     int iterations_finest = 5, iterations_coarse = 3;   // at the first level and at the others
     int range_low = 0, range_high = 255;   // samples that count: of the reference, or those that are listed
-    // Compares the same points throughout, listed at the smallest level of the moving picture, which may have
-    // more levels than the reference. Otherwise each level has points of its own.
-    bool list_points = false;
+    // Chooses the points to compare throughout, at the smallest level of the moving picture, which may have
+    // more levels than the reference. Without it, each level has points of its own.
+    std::vector<zel::Point> (*list_points)(Plane<const uint8_t> picture, int wanted,
+                                           SampleRange range) = nullptr;
     MotionModel model = MotionModel::perspective;
     ko_qv_fit_weight_fn weight = ko_qv_fit_weight_tukey;
     float focal0 = 3135.44f, focal1 = 3135.44f;   // of the reference and the other, in pixels; for rotations

@@ -14,6 +14,3 @@ struct SampleRange {   // of those that count
 // nothing of a motion. About as many points as wanted.
 std::vector<zel::Point> grid_points(Plane<const uint8_t> reference, const Motion& motion, int wanted,
                                     SampleRange range);
-
-// Points spread over a picture: as many as wanted, if so many samples count, and at most 1200
-std::vector<zel::Point> listed_points(Plane<const uint8_t> picture, int wanted, SampleRange range);

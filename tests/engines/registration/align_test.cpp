@@ -4,6 +4,7 @@
 
 #include "core/histogram.h"
 #include "spare/alignment.h"
+#include "spare/listed_points.h"
 #include "tests/engines/registration/moved.h"
 #include "tests/support/noise.h"
 
@@ -63,10 +64,11 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
         std::vector<Pyramid> bracket;
         for (const Image<uint8_t>& picture : pictures)
             bracket.emplace_back(picture, bracket.size() == 2 ? 5 : 4);
-        const ko_qv_align_params records[] = {
-            {.estimate = true, .reference_index = 1},
-            {.is_reference = true},
-            {.estimate = true, .reference_index = 3, .fit = {.range_high = 250, .list_points = true}}};
+        const ko_qv_align_params records[] = {{.estimate = true, .reference_index = 1},
+                                              {.is_reference = true},
+                                              {.estimate = true,
+                                               .reference_index = 3,
+                                               .fit = {.range_high = 250, .list_points = listed_points}}};
         Motion motions[3];
         const bool all_found = ko_qv_alignment_estimation(bracket, records, motions);
         EXPECT_TRUE(all_found || too_far);

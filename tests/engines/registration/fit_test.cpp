@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "spare/fit_weights.h"
+#include "spare/listed_points.h"
 #include "tests/engines/registration/moved.h"
 
 namespace {
@@ -37,7 +38,7 @@ TEST(Fit, ModelsFindTheirMotions) {
         Homography motion;
         std::copy_n(c.motion.c, 9, motion.begin());
         const Nv12Image moved = moved_scene(size, motion);
-        for (bool list_points : {false, true}) {
+        for (const auto list_points : {FitSettings().list_points, &listed_points}) {
             SCOPED_TRACE(testing::Message() << "model " << int(c.model) << (list_points ? ", listed" : ""));
             const FitSettings settings{.list_points = list_points, .model = c.model, .focal0 = c.focal0};
             const auto found = ko_qv_fit_model(Pyramid(reference.luma, 3), Pyramid(moved.luma, 3), settings);
@@ -54,7 +55,7 @@ TEST(Fit, FailsWithoutPointsOrLevels) {
     const FitSettings refused[] = {{.points_wanted = 399},
                                    {.points_wanted = 1201},
                                    {.range_low = 200, .range_high = 100},
-                                   {.range_low = 200, .range_high = 100, .list_points = true}};
+                                   {.range_low = 200, .range_high = 100, .list_points = listed_points}};
     EXPECT_TRUE(ko_qv_fit_model(reference, reference));
     for (const FitSettings& settings : refused) EXPECT_FALSE(ko_qv_fit_model(reference, reference, settings));
     EXPECT_FALSE(ko_qv_fit_model(reference, Pyramid(picture.luma, 2)));
