@@ -1,6 +1,5 @@
 // The records that pictures come in. Every stage trusts the views made here.
 #pragma once
-#include "core/context.h"
 #include "core/view.h"
 #include "include/ko_qv.h"
 

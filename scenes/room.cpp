@@ -1,7 +1,5 @@
 #include "scenes/room.h"
 
-#include <functional>
-
 #include "platform/parallel.h"
 
 Rgb Room::light(double x, double y, double frame) const {

@@ -4,7 +4,6 @@
 
 #include "core/box.h"
 #include "core/error.h"
-#include "core/vector_code.h"
 #include "engines/enhance/guided_filter.h"
 #include "platform/parallel.h"
 

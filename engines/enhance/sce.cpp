@@ -1,6 +1,5 @@
 #include "engines/enhance/sce.h"
 
-#include <array>
 #include <cmath>
 #include <vector>
 

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "core/box.h"
-#include "core/configuration.h"
 #include "core/convert.h"
 #include "core/dump.h"
 #include "core/vector_code.h"

@@ -1,6 +1,5 @@
 // Where the blocks of a plane went.
 #pragma once
-#include <cstdlib>
 #include <span>
 
 #include "core/view.h"

@@ -1,9 +1,6 @@
 // The vendor's GPUs have a unit that finds blocks. OpenCL reaches it through an extension.
 #pragma once
-#include <span>
-
 #include "core/opencl/kernel.h"
-#include "engines/registration/block_motion.clh"
 
 struct AcceleratorFunctions {
     void* (*create)(cl_context context, cl_uint type, size_t size, const void* description, cl_int* code);

@@ -1,7 +1,5 @@
 #include "engines/registration/warp_host.h"
 
-#include <algorithm>
-
 #include "core/error.h"
 #include "platform/parallel.h"
 #include "zel/warp/linear.h"

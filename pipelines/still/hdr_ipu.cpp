@@ -1,4 +1,3 @@
-#include "core/error.h"
 #include "core/timer.h"
 #include "engines/merge/deghost.h"
 #include "engines/registration/bracket.h"

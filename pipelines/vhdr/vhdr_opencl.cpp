@@ -2,6 +2,7 @@
 #include "core/opencl/kernel.h"
 #include "core/timer.h"
 #include "engines/merge/video_merge.clh"
+#include "engines/registration/block_motion.clh"
 #include "engines/registration/motion_accelerator.h"
 #include "pipelines/vhdr/vhdr_target.h"
 #include "platform/system.h"

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "core/context.h"
+
 TEST(Frame, HostBuffersKeepAStrideThatHoldsTheirRows) {
     const struct {
         int width, height, stride, format, expected_stride, size;

@@ -4,8 +4,6 @@
 // Whoever starts a program clears its record, fills in pictures and addresses, then calls the function that
 // adds the rest. That for warping does all of it.
 #pragma once
-#include <algorithm>
-
 #include "engines/enhance/sce_numbers.h"
 #include "engines/merge/chroma_blend.h"
 #include "engines/merge/deghost_settings.h"
