@@ -15,14 +15,16 @@
 namespace {
 constexpr Arithmetic both[] = {Arithmetic::single_precision, Arithmetic::whole_numbers};
 
-RgbDistributions even() {
-    Histogram histogram;
-    histogram.fill(100);
-    const Distribution distribution = ko_qv_histogram_cdf(histogram, 28);
-    return {distribution, distribution, distribution};
+// By histograms that all colours share
+DeghostParams params(bool darker, const Histogram& reference, const Histogram& frame,
+                     std::optional<Colour> white = {}) {
+    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
+    return {DeghostSettings(darker, 145, 145), {r, r, r}, {f, f, f}, white};
 }
 DeghostParams params(bool darker, std::optional<Colour> white = {}) {
-    return {DeghostSettings(darker, 145, 145), even(), even(), white};
+    Histogram even;
+    even.fill(100);
+    return params(darker, even, even, white);
 }
 
 TEST(Deghost, TuningChoosesABand) {
@@ -58,8 +60,7 @@ TEST(Deghost, TablesFollowTheHistograms) {
     Histogram reference, frame{};
     reference.fill(10);
     for (int i = 0; i < 128; ++i) frame[i] = 20;
-    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
-    const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+    const DeghostParams dark = params(true, reference, frame);
     EXPECT_EQ(dark.tables.match[0][101], 50);
     EXPECT_EQ(dark.tables.match[2][200], 100);
     EXPECT_EQ(dark.tables.match[1][255], dark.tables.match[1][250]);
@@ -77,8 +78,7 @@ TEST(Deghost, TheDarkestShadowsMatchABrighterFrame) {
     const auto add = [&](int level, int count) { reference[level] += count, frame[40 + 2 * level] += count; };
     for (int level = 10; level < 20; ++level) add(level, 1);
     for (int level = 50; level < 100; ++level) add(level, 100);
-    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
-    const DeghostParams bright(DeghostSettings(false, 145, 145), {r, r, r}, {f, f, f});
+    const DeghostParams bright = params(false, reference, frame);
     const ByteTable& match = bright.tables.match[0];
     for (int level = 11; level < 20; ++level) EXPECT_NEAR(match[level], 40 + 2 * level, 2) << level;
 }
@@ -88,8 +88,7 @@ TEST(Deghost, LevelsMatchThoseThatTheFrameHas) {
     Histogram reference{}, frame{};
     reference[38] = 40, reference[39] = 56, reference[255] = 4;
     frame[16] = 96, frame[128] = 4;
-    const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
-    const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+    const DeghostParams dark = params(true, reference, frame);
     for (const int level : {38, 39}) EXPECT_EQ(dark.tables.match[0][level], 16) << level;
 }
 
@@ -100,8 +99,7 @@ TEST(Deghost, WhiteThatMovesMatchesAlmostWhite) {
         Histogram reference{}, frame{};
         for (int level = 20; level < 200; ++level) reference[level] = 1000, frame[level / 2] += 1000;
         reference[255] = frame[255] = lamp;
-        const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
-        const DeghostParams dark(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+        const DeghostParams dark = params(true, reference, frame);
         const ByteTable& match = dark.tables.match[0];
         for (int level = 250; level < 256; ++level) EXPECT_NEAR(match[level], match[249], 4) << lamp;
     }
@@ -341,14 +339,13 @@ TEST(Deghost, ABrighterFrameKeepsTheTextureOfShadows) {
     Histogram of_reference{}, of_frame;
     std::fill_n(of_reference.begin(), 64, 40);
     of_frame.fill(10);
-    const Distribution r = ko_qv_histogram_cdf(of_reference, 28), f = ko_qv_histogram_cdf(of_frame, 28);
-    const DeghostParams params(DeghostSettings(false, 145, 145), {r, r, r}, {f, f, f});
+    const DeghostParams bright = params(false, of_reference, of_frame);
     const auto wall = [](int x) { return matched + (x / 8 % 2 ? texture : -texture); };
     Nv12Image reference = flat(size, 128), frame = flat(size, 128);
     reference.luma = picture_of<uint8_t>(size, [](int, int) { return shown; });
     for (const Arithmetic arithmetic : both) {
         frame.luma = picture_of<uint8_t>(size, [&](int x, int) { return x < 60 ? somebody : wall(x); });
-        ko_qv_deghost_host(reference, params, arithmetic, frame);
+        ko_qv_deghost_host(reference, bright, arithmetic, frame);
         for (int x = 0; x < 40; ++x) EXPECT_NEAR(frame.luma->row(48)[x], matched, 2) << x;
         for (int x = 120; x < size.width; ++x) EXPECT_EQ(frame.luma->row(48)[x], wall(x)) << x;
     }
@@ -366,14 +363,13 @@ TEST(Deghost, ADarkerFrameKeepsTheGlowOfLamps) {
         of_reference[level] = level < wall ? 100 : 10;
         of_frame[darker(level)] += of_reference[level];
     }
-    const Distribution r = ko_qv_histogram_cdf(of_reference, 28), f = ko_qv_histogram_cdf(of_frame, 28);
-    const DeghostParams params(DeghostSettings(true, 145, 145), {r, r, r}, {f, f, f});
+    const DeghostParams dark = params(true, of_reference, of_frame);
     constexpr ZelSize size{96, 96};
     Nv12Image reference = flat(size, 128), frame = flat(size, 128);
     reference.luma = picture_of<uint8_t>(size, [](int, int) { return glow; });
     for (const Arithmetic arithmetic : both) {
         frame.luma = picture_of<uint8_t>(size, [&](int, int) { return darker(glow); });
-        ko_qv_deghost_host(reference, params, arithmetic, frame);
+        ko_qv_deghost_host(reference, dark, arithmetic, frame);
         EXPECT_NEAR(frame.luma->row(48)[48], darker(glow), 1);
     }
 }
