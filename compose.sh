@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Composes a made-up burst of noisy frames and leaves the pictures in out/. Options go to qv_compose.
+# Composes a made-up burst of noisy frames and leaves the pictures in out/; with your own frames, in out/burst/.
+# Options go to qv_compose.
 set -eu
 root=$(cd "$(dirname "$0")" && pwd)
 "$root/install.sh" g++ cmake ninja-build libtbb-dev libpng-dev opencl-headers
@@ -8,9 +9,14 @@ cmake --build "$root/build" --target qv_compose
 
 out=out
 for word in "$@"; do
-  [ "${before-}" != --out ] || out=$word
+  case ${before-} in
+    --out) named=$word ;;
+    --*) ;;   # the option's value
+    *) [[ $word = --* ]] || out=out/burst ;;
+  esac
   before=$word
 done
+out=${named-$out}
 figures=$("$root/build/qv_compose" ull --out "$out" "$@")
 value() { awk -v name="$1" '$1 == name {print $2}' <<< "$figures"; }
 printf 'In %s/, ' "$out"

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # qv_compose_test.sh QV_COMPOSE: calls that go wrong fail, and leave nothing that looks like a picture.
 set -u
+root=$(cd "$(dirname "$0")/../.." && pwd)
 folder=$(mktemp -d)
 trap 'rm -r "$folder"' EXIT
 expect() { "${@:2}" || { echo "failed: $1"; exit 1; }; }
@@ -41,6 +42,17 @@ for call in 'vhdr --tuning missing' 'vhdr --gain 2' 'hdr --frames 2' 'ull --rati
 done
 
 mkdir temporary taken taken/composed.png
+# compose.sh, where nothing has to be installed or built
+mkdir -p box/build && cp "$root/compose.sh" box && ln -s "$1" box/build/qv_compose && touch box/build/build.ninja
+for program in install.sh cmake; do printf '#!/bin/sh\n' > box/$program && chmod +x box/$program; done
+simple() { (cd box && PATH=$PWD:$PATH ./compose.sh "$@" > /dev/null); }
+expect 'compose.sh makes up a burst' simple --size 64x48
+expect 'and composes yours' simple --gain 8 ../before.png ../before.png
+expect "which doesn't stand beside another scene's truth" \
+  test -e box/out/truth.png -a -e box/out/burst/composed.png -a ! -e box/out/burst/truth.png
+expect '--out names the folder' simple ../before.png --out named
+expect 'where the picture is' test -e box/named/composed.png
+
 for place in /proc /nowhere; do
   expect "a missing place for temporary files is told: $place" \
     says 'No temporary folder' env TMPDIR=$place "$1" hdr --size 160x120
