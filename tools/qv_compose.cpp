@@ -51,10 +51,14 @@ Number number(const std::string& name, const std::string& text, Number least, Nu
     return static_cast<Number>(value);
 }
 
-static bool has_use(const std::string& option, const std::string& mode) {
-    if (option == "--frames") return mode == "ull";
-    if (option == "--ratio") return mode == "vhdr";
-    return mode != "vhdr" || (option != "--gain" && option != "--tuning");
+static bool has_use(const std::string& option, const Options& o) {
+    const bool is_made_up = o.pictures.empty();
+    if (option == "--size" || option == "--shake" || option == "--seed") return is_made_up;
+    if (option == "--frames") return is_made_up && o.mode == "ull";
+    if (option == "--gain") return o.mode == "ull" || (is_made_up && o.mode == "hdr");
+    if (option == "--ratio") return o.mode == "vhdr";
+    if (option == "--tuning") return o.mode != "vhdr";
+    return true;
 }
 
 static Options parse(std::vector<std::string> words) {
@@ -62,6 +66,7 @@ static Options parse(std::vector<std::string> words) {
     if (words.empty() || (words[0] != "ull" && words[0] != "hdr" && words[0] != "vhdr"))
         fail("The first word is ull, hdr or vhdr; --help tells more.");
     o.mode = words[0];
+    std::vector<std::string> options;
     for (size_t i = 1; i < words.size(); ++i) {
         const std::string& name = words[i];
         if (name[0] != '-') {
@@ -70,7 +75,7 @@ static Options parse(std::vector<std::string> words) {
         }
         if (!strstr(help, ("\n  " + name + " ").c_str()))
             fail("There is no option " + name + "; --help lists them.");
-        if (!has_use(name, o.mode)) fail(name + " has no use for " + o.mode + ".");
+        options.push_back(name);
         if (i + 1 == words.size()) fail(name + " needs a value, as the next word.");
         const std::string& value = words[++i];
         if (name == "--target")
@@ -95,6 +100,10 @@ static Options parse(std::vector<std::string> words) {
                             !is_possible(o.width, o.height))
             fail("--size takes a width and a height from 16 to 16384, as 1920x1080.");
     }
+    for (const std::string& name : options)
+        if (!has_use(name, o))
+            fail(name + " has no use for " + o.mode +
+                 (o.pictures.empty() ? "." : " with pictures of your own."));
     if (o.out.empty()) return o;
     std::error_code wrong;
     std::filesystem::create_directories(o.out, wrong);

@@ -37,11 +37,11 @@ if little_room -v 1000000 "$1" --help > /dev/null 2>&1; then   # else the saniti
 fi
 expect "a tuning file that isn't one is refused" says 'no tuning' "$1" hdr --tuning before.png
 expect 'targets are named' says 'vhdr: ref gpu' "$1" vhdr --target ipu
-for call in 'vhdr --tuning missing' 'vhdr --gain 2' 'hdr --frames 2' 'ull --ratio 2'; do
+for call in 'vhdr --tuning missing' 'vhdr --gain 2' 'hdr --frames 2' 'ull --ratio 2' \
+            'ull --size 64x48 before.png' 'ull before.png --seed 2' 'hdr --gain 2 before.png before.png before.png'; do
   expect "an option without a use there is refused: $call" says 'has no use' "$1" $call
 done
 
-mkdir temporary taken taken/composed.png
 # compose.sh, where nothing has to be installed or built
 mkdir -p box/build && cp "$root/compose.sh" box && ln -s "$1" box/build/qv_compose && touch box/build/build.ninja
 for program in install.sh cmake; do printf '#!/bin/sh\n' > box/$program && chmod +x box/$program; done
@@ -53,6 +53,7 @@ expect "which doesn't stand beside another scene's truth" \
 expect '--out names the folder' simple ../before.png --out named
 expect 'where the picture is' test -e box/named/composed.png
 
+mkdir temporary taken taken/composed.png
 for place in /proc /nowhere; do
   expect "a missing place for temporary files is told: $place" \
     says 'No temporary folder' env TMPDIR=$place "$1" hdr --size 160x120
