@@ -150,12 +150,12 @@ SceneAtRest scene_at_rest(Frame reference, Frame frame, const DeghostParams& fir
     const auto [of_reference, of_frame, of_white] = count_blocks<3>(reference, count);
     const int64_t pixels = int64_t{4} * size.width * size.height;
     SceneAtRest scene{distributions(of_reference), distributions(of_frame),
-                      median_colour(of_white, pixels / 100)};
+                      static_cast<int>(count_of(of_reference)), median_colour(of_white, pixels / 100)};
     // If hardly anything rests, or only a white wall, the other levels are those of whoever moves. So all
     // pixels tell how levels match.
     if (count_of(of_reference) - count_of(of_white) <= pixels / 20)
         scene.reference = ko_qv_calc_deghost_rgb_cdf(reference),
-        scene.frame = ko_qv_calc_deghost_rgb_cdf(frame);
+        scene.frame = ko_qv_calc_deghost_rgb_cdf(frame), scene.pixels = pixels;
     return scene;
 }
 
@@ -185,9 +185,9 @@ static ByteTable match_middles(const Distribution& reference, const Distribution
 
 // Where hardly any pixel has a level, as in the darkest shadows, in a lamp's glow or between a dark ground
 // and a bright sky, chance would tell what matches it. So levels are matched as though each had a few pixels
-// more, for which the frame keeps the proportion of all others.
-static ByteTable match_levels(Distribution reference, Distribution frame, int first_white) {
-    constexpr uint32_t few = (1 << 28) / 50000;
+// more, for which the frame keeps the proportion of all others. White counts as one level: else, a lit sign
+// with hardly any glow would match what is darker, and turn grey.
+static ByteTable match_levels(Distribution reference, Distribution frame, int first_white, int pixels) {
     const ByteTable match = match_middles(reference, frame);
     double of_reference = 0, of_frame = 0;
     for (int level = 1; level < first_white && match[level] < 255; ++level) {   // White is cut off.
@@ -196,7 +196,11 @@ static ByteTable match_levels(Distribution reference, Distribution frame, int fi
         of_frame += count * match[level];
     }
     if (of_reference == 0) return match;
-    for (int level = 0; level < 256; ++level) {
+    for (int level = 0; level <= first_white; ++level) {
+        // In small pictures, at least one, and five for white: else, the few pixels of a lamp would tell what
+        // all white things that move match. In tiny ones, fewer, so that sums fit into 32 bits.
+        const int least = level < first_white ? 1 : 5;
+        const uint32_t few = (1 << 28) / std::clamp(pixels / least, 20, 50000);
         const int matched = std::min(static_cast<int>(level * of_frame / of_reference), 255);
         for (int i = level; i < 256; ++i) reference[i] += few;
         for (int i = matched; i < 256; ++i) frame[i] += few;
@@ -213,7 +217,7 @@ GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high) {
 }
 
 DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& reference,
-                             const RgbDistributions& frame, const std::optional<Colour>& white,
+                             const RgbDistributions& frame, int pixels, const std::optional<Colour>& white,
                              const Motion& undone)
     : settings(s), motion(undone), first_white(find_first_white(reference[1])) {
     tables.white_start = white ? first_white - 16 : 255;
@@ -223,7 +227,7 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     tables.chroma_ramp = settings.chroma.weights();
     for (int channel = 0; channel < 3; ++channel) {
         ByteTable& match = tables.match[channel];
-        match = match_levels(reference[channel], frame[channel], first_white);
+        match = match_levels(reference[channel], frame[channel], first_white, pixels);
         tables.mapped_range[channel] =
             ghost_range(match, std::max(match[settings.range_low], settings.range_low),
                         std::min(match[settings.range_high], settings.range_high));

@@ -40,6 +40,7 @@ struct DeghostParams;
 // is, and then by the others alone.
 struct SceneAtRest {
     RgbDistributions reference, frame;
+    int pixels;                    // that were counted
     std::optional<Colour> white;   // what the frame shows where the reference is white in all channels
 };
 SceneAtRest scene_at_rest(Nv12<const uint8_t> reference, Nv12<const uint8_t> frame,
@@ -50,9 +51,10 @@ GhostRange ghost_range(const ByteTable& match, uint8_t low, uint8_t high);
 
 struct DeghostParams {
     DeghostParams() = default;   // to be filled from tables
-    // `motion` is the one that was undone; beyond the frame's border, nothing is known of it.
+    // The distributions are of so many `pixels`. `motion` is the one that was undone; beyond the frame's
+    // border, nothing is known of it.
     DeghostParams(const DeghostSettings& settings, const RgbDistributions& reference,
-                  const RgbDistributions& frame, const std::optional<Colour>& white = {},
+                  const RgbDistributions& frame, int pixels, const std::optional<Colour>& white = {},
                   const Motion& motion = no_motion);
 
     DeghostSettings settings;

@@ -34,16 +34,17 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
         if (motions[i].is_lost) motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
     const ZelSize size = postviews[1].luma.size();
     const double x = double(size.width) / frame.width, y = double(size.height) / frame.height;
+    const int pixels = size.width * size.height;
     const RgbDistributions of_reference = ko_qv_calc_deghost_rgb_cdf(postviews[1]);
     std::array<DeghostParams, 2> params;
     parallel_for(2, [&](int i) {
         const Nv12Image aligned(size);
         ko_qv_warp_host(postviews[2 * i], at_scale(motions[i].motion, x, y), aligned);
         const Motion& motion = motions[i].motion;
-        params[i] = {settings[i], of_reference, ko_qv_calc_deghost_rgb_cdf(aligned), {}, motion};
+        params[i] = {settings[i], of_reference, ko_qv_calc_deghost_rgb_cdf(aligned), pixels, {}, motion};
         if (i == 1) return;   // A bright exposure gains nothing from what follows.
         const SceneAtRest scene = scene_at_rest(postviews[1], aligned, params[i]);
-        params[i] = {settings[i], scene.reference, scene.frame, scene.white, motion};
+        params[i] = {settings[i], scene.reference, scene.frame, scene.pixels, scene.white, motion};
     });
     return params;
 }

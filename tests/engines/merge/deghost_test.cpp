@@ -16,10 +16,11 @@ namespace {
 constexpr Arithmetic both[] = {Arithmetic::single_precision, Arithmetic::whole_numbers};
 
 // By histograms that all colours share
+constexpr int many = 1000000;   // pixels
 DeghostParams params(bool darker, const Histogram& reference, const Histogram& frame,
-                     std::optional<Colour> white = {}) {
+                     std::optional<Colour> white = {}, int pixels = many) {
     const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
-    return {DeghostSettings(darker, 145, 145), {r, r, r}, {f, f, f}, white};
+    return {DeghostSettings(darker, 145, 145), {r, r, r}, {f, f, f}, pixels, white};
 }
 DeghostParams params(bool darker, std::optional<Colour> white = {}) {
     Histogram even;
@@ -105,6 +106,56 @@ TEST(Deghost, WhiteThatMovesMatchesAlmostWhite) {
     }
 }
 
+// A lit sign at night has sharp edges, so that hardly any pixels are almost white. The darker frame shows it
+// far brighter than its other levels tell, and keeps it white.
+TEST(Deghost, ALitSignStaysWhite) {
+    Histogram reference{}, frame{};
+    for (int level = 20; level < 200; ++level) reference[level] = 1000, frame[level / 2] += 1000;
+    reference[245] = 10, reference[255] = 1000;
+    frame[240] = 1010;
+    const DeghostParams dark = params(true, reference, frame);
+    for (int level = 250; level < 256; ++level) EXPECT_EQ(dark.tables.match[0][level], 240) << level;
+}
+
+// In a small picture, single pixels between a dark ground and a white sky are edges. The darker frame shows
+// them nearly as bright, but the ground outside at half the brightness, as all else.
+TEST(Deghost, SinglePixelsTellNothing) {
+    Histogram reference{}, frame{};
+    for (int level = 10; level < 200; ++level) reference[level] = 20, frame[level / 2] += 20;
+    for (int level = 200; level < 250; level += 10) reference[level] = frame[level - 20] = 1;
+    reference[255] = frame[255] = 1000;
+    const ByteTable match = params(true, reference, frame, {}, 4805).tables.match[0];
+    for (const int level : {200, 215, 230}) EXPECT_NEAR(match[level], level / 2, 12) << level;
+}
+
+// If it did, somebody's white clothes would turn as bright as the lamp.
+TEST(Deghost, ALampInASmallPictureDoesNotTellWhatWhiteMatches) {
+    Histogram reference{}, frame{};
+    for (int level = 10; level < 200; ++level) reference[level] = 20, frame[level / 2] += 20;
+    reference[250] = frame[200] = 3;
+    const ByteTable match = params(true, reference, frame, {}, 3803).tables.match[0];
+    for (int level = 250; level < 256; ++level) EXPECT_NEAR(match[level], 125, 4) << level;
+}
+
+// How many pixels more each level gets depends on how many were counted.
+TEST(Deghost, PixelsThatMovedDoNotCountUnlessAllDid) {
+    constexpr ZelSize size{40, 20};
+    Nv12Image reference = flat(size, 128), frame = flat(size, 128);
+    reference.luma = picture_of<uint8_t>(size, [](int, int) { return 100; });
+    for (const auto& [moved, counted] : {std::pair{0, 800}, {16, 480}, {40, 800}}) {
+        frame.luma = picture_of<uint8_t>(size, [&](int x, int) { return x < moved ? 200 : 100; });
+        EXPECT_EQ(scene_at_rest(reference, frame, params(true)).pixels, counted) << moved << " columns moved";
+    }
+}
+
+// Postviews may have any size. In the smallest, the few pixels more outnumber its own.
+TEST(Deghost, LevelsMatchInAPostviewOfFourPixels) {
+    Histogram reference{}, frame{};
+    reference[100] = frame[50] = 4;
+    const ByteTable match = params(true, reference, frame, {}, 4).tables.match[0];
+    for (const int level : {20, 100, 200}) EXPECT_NEAR(match[level], level / 2, 2) << level;
+}
+
 // The ground is red, and only a lamp is white in blue: that tells nothing of white things that move. Else,
 // noise would give them coloured speckles.
 TEST(Deghost, WhiteThatMovesHasNoColourOfLamps) {
@@ -116,7 +167,7 @@ TEST(Deghost, WhiteThatMovesHasNoColourOfLamps) {
         r[255] = f[255] = 100;
         reference[channel] = ko_qv_histogram_cdf(r, 28), frame[channel] = ko_qv_histogram_cdf(f, 28);
     }
-    const DeghostParams dark(DeghostSettings(true, 145, 145), reference, frame);
+    const DeghostParams dark(DeghostSettings(true, 145, 145), reference, frame, many);
     for (int level = 250; level < 256; ++level)
         EXPECT_NEAR(dark.tables.match[2][level], dark.tables.match[0][level], 4) << level;
 }

@@ -65,8 +65,8 @@ TEST(IpuParameters, DescribeTheDeghosting) {
         return shares;
     }();
     const RgbDistributions same{even, even, even};
-    const std::array params{DeghostParams({true, 145, 145}, same, same),
-                            DeghostParams({false, 145, 145}, same, same)};
+    const std::array params{DeghostParams({true, 145, 145}, same, same, 1000000),
+                            DeghostParams({false, 145, 145}, same, same, 1000000)};
     for (const auto& [width, stripes, last] : {std::tuple(896, 1, 896), {897, 2, 1}}) {
         const StageFor<DeghostingParameters> stage({width, 100});
         fw_init_set_args_deghost(stage, params);
