@@ -454,6 +454,27 @@ TEST_F(Vhdr, ALevelEdgeHasNoNotchesWhereTheCameraTurned) {
     });
 }
 
+// Where nothing moved, the exposures may still differ a little. If one ended at once, a line would show.
+TEST_F(Vhdr, AroundWhatMovedTheExposuresFadeIntoEachOther) {
+    constexpr ZelSize size{1000, 300};
+    constexpr int in_short = 800, in_long = 150, wall = 4000, darker_wall = 3600;
+    const auto take = [&](int place, int wall, int exposure) {
+        return grey(size, [&](int x, int y) {
+            return (std::hypot(x - place, y - 150) < 50 ? 30000 : wall) * exposure;
+        });
+    };
+    merge(take(in_short, wall, 1), take(in_long, darker_wall, 4), {0, 0}, [&](const Colours& colours) {
+        const Plane<const uint16_t> green = colours[1];
+        EXPECT_NEAR(green.row(150)[in_long], wall, 50);
+        int most = 0;
+        for (int y = 1; y < size.height; ++y)
+            for (int x = 1; x < 2 * in_long; ++x)
+                most = std::max({most, std::abs(green.row(y)[x] - green.row(y - 1)[x]),
+                                 std::abs(green.row(y)[x] - green.row(y)[x - 1])});
+        EXPECT_LT(most, (wall - darker_wall) / 2);
+    });
+}
+
 TEST_F(Vhdr, AVideoDoesNotFlickerBetweenItsExposures) {
     constexpr ZelSize size{1000, 300};
     constexpr int in_short = 800, in_long = 150;
