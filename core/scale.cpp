@@ -83,6 +83,10 @@ void ko_qv_resize_plane(Plane<const uint8_t> src, Plane<uint8_t> dst, ZelInterpo
 }
 
 void scale(const View<const uint8_t>& src, const View<uint8_t>& dst, ZelInterpolation interpolation) {
+    // Where an even side grows by 1, colour keeps its size, and would be written though luma can't be.
+    require(interpolation != zelInterSuper ||
+                (dst.size.width <= src.size.width && dst.size.height <= src.size.height),
+            "Averages make frames smaller only.");
     for_each_plane(src, dst, [&](Plane<const uint8_t> from, Plane<uint8_t> to, int) {
         ko_qv_resize_plane(from, to, interpolation);
     });

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
+#include <thread>
+#include <vector>
 
 #include "core/convert.h"
 #include "spare/frame.h"
@@ -209,5 +212,25 @@ TEST(Scale, WhatCannotBeScaledIsRefused) {
     for (const auto& c : cases)
         EXPECT_EQ(GetQvLibrary()->scale_frame(c.from.frame, c.to.frame, c.interpolation, c.model), 1)
             << c.name;
+}
+
+// Colour keeps its size where an even side grows by 1, and other threads could scale it while luma is
+// refused. Several hosts at once keep them awake.
+TEST(Scale, WhatIsRefusedIsNotWritten) {
+    const Records src(slopes(Layout::yuv420, {16, 14}));
+    std::atomic<int> written = 0;
+    const auto host = [&] {
+        for (int i = 0; i < 500; ++i) {
+            const Records dst(Picture(Layout::yuv420, {17, 14}));
+            for (void* plane : dst.frame->planes) *static_cast<uint8_t*>(plane) = 255;
+            ASSERT_EQ(GetQvLibrary()->scale_frame(src.frame, dst.frame, ko_qv_interpolation_super, 0), 1);
+            for (const void* plane : dst.frame->planes) written += *static_cast<const uint8_t*>(plane) != 255;
+        }
+    };
+    {
+        std::vector<std::jthread> hosts;
+        for (int i = 0; i < 6; ++i) hosts.emplace_back(host);
+    }
+    EXPECT_EQ(written, 0);
 }
 }
