@@ -30,10 +30,11 @@ Image<uint16_t> exposed(double dx, double dy, double disc_x, float share, uint32
     Image<uint16_t> luma(size);
     const int whole_x = std::floor(-dx), whole_y = std::floor(-dy);
     const float a = -dx - whole_x, b = -dy - whole_y;
+    const Image<float>& light_around = scenery();   // whose own loop must not begin inside another
     parallel_for(size.height, [&](int y) {
         std::mt19937 bits(seed * 10000 + y);
-        const float *const upper = scenery()->row(margin + y + whole_y) + margin + whole_x,
-                           *const lower = scenery()->row(margin + y + whole_y + 1) + margin + whole_x;
+        const float *const upper = light_around->row(margin + y + whole_y) + margin + whole_x,
+                           *const lower = light_around->row(margin + y + whole_y + 1) + margin + whole_x;
         for (int x = 0; x < size.width; ++x) {
             float light = (upper[x] * (1 - a) + upper[x + 1] * a) * (1 - b) +
                           (lower[x] * (1 - a) + lower[x + 1] * a) * b;
