@@ -15,8 +15,9 @@
 namespace {
 constexpr Arithmetic both[] = {Arithmetic::single_precision, Arithmetic::whole_numbers};
 
-// By histograms that all colours share
 constexpr int many = 1000000;   // pixels
+
+// By histograms that all colours share
 DeghostParams params(bool darker, const Histogram& reference, const Histogram& frame,
                      std::optional<Colour> white = {}, int pixels = many) {
     const Distribution r = ko_qv_histogram_cdf(reference, 28), f = ko_qv_histogram_cdf(frame, 28);
