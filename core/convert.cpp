@@ -90,18 +90,34 @@ static void convert_chroma(const View<const uint8_t>& src, const View<uint8_t>& 
     }
 }
 
-void convert(const View<const uint8_t>& source, const View<uint8_t>& dst) {
-    // In place, planes that would be overwritten before they are read are set aside.
-    Image<uint8_t> aside[3];
-    View<const uint8_t> src = source;
-    for (int i = 0; i < 3 && source.planes[0].data == dst.planes[0].data && src.planes[i].data; ++i) {
-        const Plane<const uint8_t> from = src.planes[i];
+static bool overlap(Plane<const uint8_t> a, Plane<const uint8_t> b) {
+    const auto end = [](Plane<const uint8_t> plane) { return plane.row(plane.height - 1) + plane.width; };
+    return a.data && b.data && a.data < end(b) && b.data < end(a);
+}
+
+View<const uint8_t> readable(const View<const uint8_t>& src, const View<uint8_t>& dst, Reading reading,
+                             std::array<Image<uint8_t>, 3>& aside) {
+    View<const uint8_t> result = src;
+    for (int i = 0; i < 3; ++i) {
+        Plane<const uint8_t>& from = result.planes[i];
         const Plane<uint8_t>& to = dst.planes[i];
-        if (from.data == to.data && from.width == to.width && from.stride == to.stride) continue;
+        const bool coincide = from.data == to.data && from.width == to.width && from.stride == to.stride;
+        if (coincide && reading == Reading::once) continue;
+        if (std::ranges::none_of(dst.planes, [&](Plane<uint8_t> plane) { return overlap(from, plane); }))
+            continue;
         aside[i] = Image<uint8_t>(from.size());
         copy(from, aside[i]);
-        src.planes[i] = aside[i];
+        from = aside[i];
     }
+    return result;
+}
+
+void convert(const View<const uint8_t>& source, const View<uint8_t>& dst) {
+    // Red, green and blue are read twice for YUV: for luma, then for colour.
+    const bool is_read_twice = is_rgb(source.layout) && !is_rgb(dst.layout);
+    std::array<Image<uint8_t>, 3> aside;
+    const View<const uint8_t> src =
+        readable(source, dst, is_read_twice ? Reading::again : Reading::once, aside);
 
     if (src.layout == dst.layout) return copy(src, dst);
     require(dst.layout != Layout::yuv422 || src.layout == Layout::nv12,

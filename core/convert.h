@@ -11,6 +11,12 @@ void copy(const View<const uint8_t>& src, const View<uint8_t>& dst);   // of one
 // mean, rounded down.
 void copy(const Channel<const uint8_t>& src, const Channel<uint8_t>& dst);
 
+// The source as it can be read while `dst` is written: planes that share memory with that are copied to
+// `aside`. If each sample is read only once, a plane that lies exactly on its counterpart needs no copy.
+enum class Reading { once, again };
+View<const uint8_t> readable(const View<const uint8_t>& src, const View<uint8_t>& dst, Reading reading,
+                             std::array<Image<uint8_t>, 3>& aside);
+
 // For samples of one byte and pictures of one size, also in place. Grey pictures get colour 0, not 128.
 // Packed 4:2:2 gives away the colour of its even rows, and is made of NV12 alone.
 void convert(const View<const uint8_t>& src, const View<uint8_t>& dst);

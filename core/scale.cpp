@@ -19,7 +19,8 @@ template <class Body>
 void for_each_plane(const View<const uint8_t>& src, const View<uint8_t>& dst, const Body& body) {
     require(src.layout == dst.layout, "Formats of input and output frame differs!");
     require(src.sample_size == 1 && src.layout <= Layout::rgb, "Frame format for scaling unsupported!");
-    const auto from = channels_of(src);
+    std::array<Image<uint8_t>, 3> aside;
+    const auto from = channels_of(readable(src, dst, Reading::again, aside));
     const auto to = channels_of(dst);
     parallel_for(3, [&](int i) {
         if (!from[i].data) return;

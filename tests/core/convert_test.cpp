@@ -230,6 +230,19 @@ TEST(Convert, Nv12BecomesPlanarInPlace) {
     }
 }
 
+TEST(Convert, PlanarRgbBecomesYuvInPlace) {
+    for (bool blue_first : {false, true}) {
+        HostPicture picture(Record::qv_frame, ko_qv_frame_format_yuv444, {5, 4}, 0),
+            apart(Record::qv_frame, ko_qv_frame_format_yuv444, {5, 4}, 0, 2);
+        ko_qv_frame rgb = picture, yuv = picture, other = apart;
+        rgb.format = ko_qv_frame_format_rgb_planar;
+        if (blue_first) std::swap(rgb.planes[0], rgb.planes[2]);
+        const ko_qv_library& library = *GetQvLibrary();
+        ASSERT_EQ(library.convert_qv_frame(&rgb, &other) | library.convert_qv_frame(&rgb, &yuv), 0);
+        EXPECT_EQ(picture.blocks(), apart.blocks()) << (blue_first ? "blue first" : "red first");
+    }
+}
+
 TEST(Convert, LargerFramesAreFilledInTheirCorner) {
     const HostPicture grey(Record::frame, 3, {5, 4}, 0), nv12(Record::frame, 0, {5, 4}, 0);
     HostPicture large(Record::frame, 0, {8, 8}, 0, 2), large_planar(Record::frame, 1, {8, 8}, 0, 2);

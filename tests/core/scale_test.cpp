@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/convert.h"
+#include "core/dump.h"
 #include "spare/frame.h"
 
 namespace {
@@ -191,7 +192,35 @@ TEST(Scale, GdcModelsFollowTheirFormula) {
                                        size.width == dst.frame->width);
                         },
                         0);
+                    if (!same(from, to)) continue;
+                    ASSERT_EQ(GetQvLibrary()->scale_frame(src.frame, src.frame, interpolation, model), 0);
+                    EXPECT_EQ(bytes_of(view_of(*src.frame)), bytes_of(view_of(*dst.frame))) << "in place";
                 }
+}
+
+// The planes of one size lie on others of the other size there.
+TEST(Scale, FramesChangeTheirSizeWithinOneBlock) {
+    constexpr ZelSize narrow{600, 400}, wide{640, 480};
+    for (const auto& [from, to] : {std::pair{narrow, wide}, {wide, narrow}})
+        for (const auto& [format, model] :
+             {std::pair{ko_qv_frame_format_yuv444, 0}, {ko_qv_frame_format_nv12, 2}}) {
+            SCOPED_TRACE(testing::Message() << "format " << format << " to " << to.width << " columns");
+            std::vector<uint8_t> block(3 * wide.width * wide.height);
+            for (size_t i = 0; i < block.size(); ++i) block[i] = static_cast<uint8_t>(i % 251 + i / 5000);
+            std::vector<uint8_t> apart = block;
+            const auto frame = [&, format = format](std::vector<uint8_t>& memory,
+                                                    ZelSize size) -> ko_qv_frame {
+                const int plane = size.width * size.height;
+                uint8_t* const first = memory.data();
+                return {size.width, size.height, size.width,
+                        format,     0,           {first, first + plane, first + 2 * plane}};
+            };
+            const ko_qv_frame src = frame(block, from);
+            ko_qv_frame dst = frame(block, to), other = frame(apart, to);
+            ASSERT_EQ(GetQvLibrary()->scale_frame(&src, &other, 2, model), 0);
+            ASSERT_EQ(GetQvLibrary()->scale_frame(&src, &dst, 2, model), 0);
+            EXPECT_TRUE(block == apart);
+        }
 }
 
 TEST(Scale, WhatCannotBeScaledIsRefused) {
