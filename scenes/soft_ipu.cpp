@@ -234,8 +234,8 @@ void enhance(const Memory& memory, const EnhancementParameters& p,
     tables.tone.read(numbers.tone);
     tables.tone_gain.read(numbers.tone_gain);
     tables.reciprocal.read(numbers.reciprocal);
-    memory.offer(p.scratch, 384 * 232 * 3 / 2);
-    sce_ipu(numbers, memory.picture(p.source, p.source_picture), memory.picture(p.result, p.result_picture));
+    memory.offer(p.scratch, uint64_t{p.scratch_picture.stride} * p.scratch_picture.rows());
+    sce_ipu(numbers, memory.picture(p.source, p.picture), memory.picture(p.result, p.picture));
 }
 
 struct Argument {

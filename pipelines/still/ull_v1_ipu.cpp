@@ -5,10 +5,11 @@
 #include "pipelines/still/ull_v1.h"
 
 namespace {
-// Enough for the padded frame of the warp and for the enhancement, which always takes so much
+// Enough for the padded frame of the warp and for the enhancement
 IpuGeometry scratch_size(ZelSize frame) {
     const auto [width, height] = ko_qv_warp_envelope_size(frame).size;
-    return IpuGeometry({std::max(width, 384), std::max(height, 232)});
+    const auto [least_width, least_height] = EnhancementParameters::scratch_size;
+    return IpuGeometry({std::max(width, least_width), std::max(height, least_height)});
 }
 
 // What one picture leaves for the next
@@ -103,7 +104,7 @@ void UllV1Ipu::enhance(const ko_qv_sce_settings& settings) {
     sce.gce_p = gce_p_for(picture().luma, sce.gce_p);
     const IpuMemory& enhanced = unit_.frames[0];   // blended by now
     EnhancementParameters& p = programs().enhancement.parameters() = {};
-    p.source_picture = p.result_picture = unit_.geometry;
+    p.picture = unit_.geometry;
     p.scratch = unit_.scratch.address();
     p.source = unit_.composed.address();
     p.result = enhanced.address();

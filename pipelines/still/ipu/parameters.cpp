@@ -139,7 +139,8 @@ void fw_init_set_args_mfnr(const IpuStage<BlendParameters>& stage, const MfnrSet
 
 void fw_init_set_args_sce(const IpuStage<EnhancementParameters>& stage, const SceNumbers& numbers) {
     EnhancementParameters& p = stage.parameters();
-    const auto [width, height, stride] = p.source_picture;
+    const auto [width, height, stride] = p.picture;
+    p.scratch_picture = IpuGeometry(p.scratch_size);
     p.luma_parts_across = parts(width, 256);
     p.chroma_parts_across = parts(width, 1920);
     p.luma_parts_down = parts(height, 3936);

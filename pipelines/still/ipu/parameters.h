@@ -159,8 +159,9 @@ struct EnhancementParameters {
     struct Tables {
         IpuTable<256> tone, tone_gain, reciprocal;
     };
+    static constexpr ZelSize scratch_size{384, 232};   // whatever size the picture has
     IpuHeader header;
-    IpuGeometry source_picture, result_picture;
+    IpuGeometry picture, scratch_picture;
     uint32_t reserved_9[2], luma_parts_across, chroma_parts_across, reserved_13, luma_parts_down,
         chroma_parts_down, parts_at_once[2];
     SceNumbers::Edges local, global, chroma;

@@ -124,10 +124,9 @@ TEST(IpuParameters, DescribeTheBlend) {
 }
 
 TEST(IpuParameters, DescribeTheEnhancement) {
-    IpuStage<EnhancementParameters> stage(nullptr);
-    stage.parameters() = {};
-    stage.parameters().source_picture = IpuGeometry({257, 4000});
+    const StageFor<EnhancementParameters> stage({257, 4000});
     fw_init_set_args_sce(stage, SceNumbers(ko_qv_sce_settings{}));
+    expect_words(stage, {{3, 257}, {4, 4000}, {5, 320}, {6, 384}, {7, 232}, {8, 384}});   // picture, scratch
     expect_words(stage,
                  {{11, 2}, {12, 1}, {14, 2}, {15, 1}, {16, 1}, {17, 1}, {18, 157}, {21, 4096}, {22, 300}});
     expect_words(stage, {{26, 512}, {30, 204}, {31, 20}, {32, 4096}, {33, 204}, {34, 593}, {35, 741}});
