@@ -84,8 +84,9 @@ IpuRun HdrIpu::start_pyramids(int i, const std::array<Histogram, 3>& histograms)
     p.picture = unit_.geometry;
     p.pictures = {exposure.address(), reference_.address()};
     p.pyramids = {pyramids[0].address(), pyramids[1].address()};
-    unit_.pyramids.tables().tones[0] = tones[1];
-    unit_.pyramids.tables().tones[1] = tones[0];
+    PyramidParameters::Tables& tables = unit_.pyramids.tables() = {};
+    tables.tones[0] = tones[1];
+    tables.tones[1] = tones[0];
     return unit_.pyramids.start();
 }
 
