@@ -24,7 +24,11 @@ inline std::vector<uint8_t> qvf(const std::vector<QvfRecord>& records) {
     uint32_t sum = 0, word;
     for (size_t offset = 0; offset + 4 <= bytes.size(); offset += 4)
         sum += (memcpy(&word, &bytes[offset], 4), word);
-    put(20, sum);
+    // Readers compare the checksum with half the sum of all words, itself included. The two are equal only if
+    // the other words add up to less than 2^31. The one at 8, which readers ignore, makes sure of that.
+    constexpr uint32_t highest_bit = 1u << 31;
+    put(8, sum & highest_bit);
+    put(20, sum & ~highest_bit);
     return bytes;
 }
 

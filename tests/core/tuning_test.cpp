@@ -4,7 +4,9 @@
 
 #include <algorithm>
 
+#include "core/configuration.h"
 #include "scenes/qvf.h"
+#include "scenes/system_folder.h"
 
 namespace {
 using Bytes = std::vector<uint8_t>;
@@ -41,5 +43,23 @@ TEST(Tuning, WhatIsNoContainerHasNoRecords) {
         EXPECT_TRUE(ko_qv_parse_qvf_record(&data, 707).empty()) << c.name;
     }
     EXPECT_TRUE(ko_qv_parse_qvf_record(nullptr, 707).empty());
+}
+
+TEST(Tuning, ChecksumsAreComparedWhenDebugging) {
+    static std::string log;
+    const SystemFolder folder("log_level=4\n");
+    const ko_qv_env host{[](const char* line, void*) { log += line; }, nullptr, nullptr};
+    ko_qv_log_init(ko_qv_read_config(&host).log);
+    for (const uint8_t last : {0, 0x7F}) {   // the sum of all words has 31 bits, or 32
+        Bytes container = qvf({{707, {1, 0, 0, last}}});
+        for (const bool is_whole : {true, false}) {
+            log = "";
+            const ko_qv_binary_data data{container.data(), uint32_t(container.size())};
+            EXPECT_FALSE(ko_qv_parse_qvf_record(&data, 707).empty());
+            EXPECT_EQ(log.find("Checksums don't match") == log.npos, is_whole) << int(last) << log;
+            container.back() ^= 2;
+        }
+    }
+    ko_qv_log_deinit();
 }
 }
