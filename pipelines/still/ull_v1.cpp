@@ -94,7 +94,10 @@ void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
         composition->blend(settings.mfnr);
     }
     ko_qv_log_ko_frame("MFNR", {composition->picture()});
-    composition->enhance(settings.sce);
+    {
+        const StepTimer step("SCE");
+        composition->enhance(settings.sce);
+    }
     ko_qv_log_ko_frame("SCE", {composition->picture()});
     copy(composition->picture(), picture);
     dump("out", picture, config);

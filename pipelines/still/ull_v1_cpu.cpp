@@ -1,5 +1,4 @@
 #include "core/convert.h"
-#include "core/timer.h"
 #include "engines/enhance/sce.h"
 #include "engines/registration/register.h"
 #include "pipelines/still/ull_v1.h"
@@ -22,10 +21,7 @@ class UllV1Cpu : public UllV1Composition {
         picture_ = Nv12Image(size);
         sfnr(average, picture_);
     }
-    void enhance(const ko_qv_sce_settings& settings) override {
-        const StepTimer step("SCE");
-        ko_qv_sce(settings, picture_);
-    }
+    void enhance(const ko_qv_sce_settings& settings) override { ko_qv_sce(settings, picture_); }
     Frame picture() override { return picture_; }
 
   private:

@@ -1,4 +1,5 @@
 #include "core/error.h"
+#include "core/timer.h"
 #include "engines/enhance/sce.h"
 #include "engines/registration/register.h"
 #include "pipelines/still/ipu/extensions.h"
@@ -81,6 +82,7 @@ std::vector<GlobalMotion> UllV1Ipu::align() {
     }
     burst_ = usable;
     if (moved.empty()) return motions;
+    const StepTimer step("Warping");
     fw_init_set_args_warping(programs().warping, size, {unit_.grids, moved.size()}, moved,
                              unit_.scratch.address());
     programs().warping.run();

@@ -5,6 +5,7 @@
 #include "pipelines/still/ipu/extensions.h"
 #include "pipelines/still/ull_v1.h"
 #include "scenes/soft_ipu.h"
+#include "scenes/system_folder.h"
 #include "tests/pipelines/still/host.h"
 #include "tests/support/same_samples.h"
 
@@ -92,6 +93,16 @@ TEST_F(LowLightIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatte
 TEST_F(LowLightIpu, SmallPicturesAreComposed) {
     EXPECT_EQ(compose(::noisy_burst({64, 64}, {0, 1, -1})), 0);
     EXPECT_EQ(compose(::noisy_burst({100, 80}, {0, 1, -1})), 0);
+}
+
+TEST_F(LowLightIpu, StepsAreTimed) {
+    const SystemFolder folder("log_dest=0\ntimestamp=on\n");
+    ko_qv_uninit(context);
+    ko_qv_init(&context, unit.functions(), nullptr, unit.memory());
+    EXPECT_EQ(compose(noisy_burst({0, 3, -2})), 0);
+    const std::string log = folder.read("qv.log");
+    for (const char* step : {" ImReg (01)", " Warping (00)", " MFNR (03)", " SCE (00)"})
+        EXPECT_NE(log.find(step), log.npos) << step << "\nin\n" << log;
 }
 
 // Frames that needn't be warped lack no half level.
