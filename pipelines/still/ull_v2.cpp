@@ -26,16 +26,16 @@ static void enhance(const UllTuning& tuning, float gain, const Frame& first, boo
     const int share = enhanced_share(gain);
     Image<uint8_t> clean_chroma;
     if (share < 255) copy(picture.chroma, clean_chroma = Image<uint8_t>(picture.chroma.size()));
+    const ko_qv_sce_settings settings = sce_runtime_settings(
+        sce_tuned({tuning.luma_nr_strength, tuning.chroma_nr_strength, tuning.enhancement_strength}),
+        {.force_min_gce_y_high = 0,
+         .chroma_denoise = 0,
+         .chroma_epsilon = 120,
+         .roi_ratio = 4,
+         .total_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f))});
+    log_sce_settings(settings);
     if (tuning.enhancement_strength) {
         const StepTimer step("SCE", 5);
-        const ko_qv_sce_settings settings = sce_runtime_settings(
-            sce_tuned({tuning.luma_nr_strength, tuning.chroma_nr_strength, tuning.enhancement_strength}),
-            {.force_min_gce_y_high = 0,
-             .chroma_denoise = 0,
-             .chroma_epsilon = 120,
-             .roi_ratio = 4,
-             .total_gain = static_cast<uint8_t>(std::min(std::round(gain), 255.0f))});
-        log_sce_settings(settings);
         ko_qv_sce(settings, picture);
     }
     if (is_dumped) ko_qv_log_ko_frame("SCE_OUT", {picture});

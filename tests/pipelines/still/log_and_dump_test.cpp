@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "core/log.h"
+#include "core/tuning.h"
 #include "pipelines/still/dump.h"
+#include "pipelines/still/ull.h"
+#include "scenes/qvf.h"
 #include "scenes/room.h"
 #include "scenes/system_folder.h"
 #include "tests/pipelines/still/host.h"
@@ -28,6 +31,11 @@ ko_qv_err hdr_with_long_gamma(ko_qv_context* context, const Burst& burst) {
 }
 ko_qv_err ull(ko_qv_context* context, const Burst& burst) {
     return compose(context, KO_QV_TARGET_REFERENCE_V2, burst, at_gain(16));
+}
+ko_qv_err ull_unenhanced(ko_qv_context* context, const Burst& burst) {
+    const auto container = qvf(ull_tuning_record, UllTuning{.enhancement_strength = 0});
+    const ko_qv_binary_data tuning{container.data(), uint32_t(container.size())};
+    return compose(context, KO_QV_TARGET_REFERENCE_V2, burst, at_gain(16), &tuning);
 }
 ko_qv_err ull_v1(ko_qv_context* context, const Burst& burst) {
     return compose(context, KO_QV_TARGET_CPU, burst, at_gain(16));
@@ -62,6 +70,7 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
           "[I][KO_QV_SFNR_CHROMA::]   .ds_ratio = 2\n", "[I][KO_QV_SFNR_CHROMA::]   .edge_enhancement = 0.1",
           "[I][KO_QV_SCE::]   .roi_ratio = 4\n", "[E][QVF_parser::] Binary data is null pointer.\n"},
          {" data (0x"}},
+        {"", ull_unenhanced, {"enhancement_strength = 0\n", "[I][KO_QV_SCE::]   .roi_ratio = 4\n"}},
         {"log_level=5\n",
          ull,
          {" for 3 input frames.\n", "[T][KO_QV_ULL::] Input pv frame 2 data (0x",
