@@ -21,6 +21,7 @@ void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, k
         LOG_ERROR(tag, "Failed to allocate QV context.");
     }
     if (!context || !*context) {
+        LOG_ERROR("KO_QV_LOGGER", "Failed to initialize QV context.");
         if (has_made_logger) ko_qv_log_deinit();   // `env` is the host's again
         return;
     }

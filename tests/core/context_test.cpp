@@ -32,9 +32,9 @@ TEST(Context, WithoutAPlaceForItTheHostIsLeftAlone) {
     lines = 0;
     ko_qv_env host{nullptr, [](const char*, void*) { ++lines; }, nullptr};
     ko_qv_init(nullptr, nullptr, &host, nullptr);
-    EXPECT_EQ(lines, 1);
+    EXPECT_EQ(lines, 2);
     LOG_ERROR("TAG", "later");
-    EXPECT_EQ(lines, 1);
+    EXPECT_EQ(lines, 2);
 }
 
 TEST(Context, StepsAndRunsAreTimed) {
