@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 using zel::byte_offset;
 
@@ -32,7 +33,8 @@ template ZelMoments zelImgMoments(const ZelChannel<int16_t>&, double);
 template ZelMoments zelImgMoments(const ZelChannel<float>&, double);
 
 template <class Sample> ZelExtremes<Sample> zelImgExtremes(const ZelChannel<Sample>& pixels) {
-    ZelExtremes<Sample> extremes{};
+    using Limits = std::numeric_limits<Sample>;
+    ZelExtremes<Sample> extremes{Limits::max(), Limits::lowest(), {}, {}};
     bool first = true;
     for_each_pixel(pixels, [&](Sample sample, ZelPoint at) {
         if (first || sample < extremes.min) extremes.min = sample, extremes.min_at = at;

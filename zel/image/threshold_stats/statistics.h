@@ -19,7 +19,8 @@ struct ZelMoments {
 };
 template <class Sample> ZelMoments zelImgMoments(const ZelChannel<Sample>& pixels, double mean = 0);
 
-// Of equal ones the first, row by row. The mask must leave one pixel or more.
+// Of equal ones the first, row by row. Without any pixel, `min` is the type's highest value and `max` its
+// lowest, so that those of an image can be found part by part.
 template <class Sample> struct ZelExtremes {
     Sample min, max;
     ZelPoint min_at, max_at;

@@ -37,6 +37,16 @@ TEST(Statistics, TheFirstOfEqualExtremesIsReported) {
     EXPECT_EQ(odd.max_at.x * 10 + odd.max_at.y, 2);
 }
 
+TEST(Statistics, NoPixelHasNeutralExtremes) {
+    const int16_t pixel = 5;
+    const uint8_t mask = 0;
+    for (const auto& nothing : {ZelChannel<int16_t>{&pixel, 0, {0, 1}}, {&pixel, 0, {1, 1}, 1, 0, &mask}}) {
+        const ZelExtremes<int16_t> extremes = zelImgExtremes(nothing);
+        EXPECT_EQ(extremes.min, 32767);
+        EXPECT_EQ(extremes.max, -32768);
+    }
+}
+
 TEST(Statistics, MeansAreRoundedOnce) {
     const int16_t row[] = {1, 0, 0};
     double mean;
