@@ -85,8 +85,7 @@ template <class Term> static f64 sum_fast(Terms<Term> terms) {
                 terms.add(count & half, sums, half);
             }
             for (int lanes = 4; lanes; lanes /= 2) terms.add(count & lanes, sums, lanes);
-            fold(sums, 4);
-            for (int i = 0; i < 4; ++i) sum[i] += sums[i];
+            for (int i = 0; i < 4; ++i) sum[i] += f64{sums[i]} + sums[i + 4];
         }
     }
     return (sum[0] + sum[1]) + (sum[2] + sum[3]);

@@ -133,6 +133,9 @@ TEST_P(EveryLevel, SumsAndNormsAddInTheOrderOfTheirLevel) {
     x[0] = 0x1p40f, x[16] = 1, x[32] = -0x1p40f;
     const float fast[] = {1, 0, 0, 0, 0, 1, 1};
     EXPECT_EQ(sum(x, zelHintFast), fast[level]);
+    x.assign(64, 0);
+    x[0] = 0x1p40f, x[1] = -0x1p40f, x[4] = 1;
+    EXPECT_EQ(sum(x, zelHintFast), fast[level]);
 
     Noise random;
     std::vector<float> numbers, others;
