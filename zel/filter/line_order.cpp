@@ -43,10 +43,22 @@ static float evaluated(const char* steps, const Tap<float>* taps, const int16_t*
     return values[0];
 }
 
+// Three products, then four at a time, then two and one. Each group is added up by itself first.
+static float sum_of_groups(const Window<float>& line, const int16_t* at) {
+    static constexpr const char* groups[] = {"s0+", "s01++", "s01+2++", "s01+2+3++"};   // by their size
+    float sum = 0;
+    for (int64_t i = 0, size; i < line.count; i += size) {
+        const int64_t left = line.count - i;
+        size = i == 0 ? std::min<int64_t>(left, 3) : left >= 4 ? 4 : left >= 2 ? 2 : 1;
+        sum = evaluated(groups[size - 1], line.begin() + i, at, sum);
+    }
+    return sum;
+}
+
 float sum_in_order(const Window<float>& line, Direction direction, const int16_t* at) {
-    if (zelDispatchLevel == zelCpuLevelPortable) return static_cast<float>(line.sum<double>(at));
-    if (zelDispatchLevel < zelCpuLevelAvx) return line.sum<float>(at);
     const bool is_row = direction == Direction::row;
+    if (zelDispatchLevel == zelCpuLevelPortable) return static_cast<float>(line.sum<double>(at));
+    if (zelDispatchLevel < zelCpuLevelAvx) return is_row ? line.sum<float>(at) : sum_of_groups(line, at);
     const Order& order = zelDispatchLevel == zelCpuLevelAvx ? (is_row ? avx_row : avx_column)
                                                             : (is_row ? avx2_row : avx2_column);
     float sum = 0;

@@ -138,7 +138,7 @@ TEST_P(EveryLevel, LinesOf16BitsAddInTheOrderOfTheLevel) {
         std::vector<int16_t> samples;
         int portable, sse, avx, avx2;
     } cases[] = {
-        {false, 6, {55, -11, 15, 86, -10}, 22, 23, 22, 22},
+        {false, 6, {55, -11, 15, 86, -10}, 22, 22, 22, 22},
         {false, 6, {-41, 27, -91, 79, -13, 84}, 8, 8, 7, 8},
         {false, 10, {-139, 140, -228, 272}, 4, 4, 4, 5},
         {true, 6, {-262, -25, 32}, -42, -43, -42, -42},
@@ -146,6 +146,7 @@ TEST_P(EveryLevel, LinesOf16BitsAddInTheOrderOfTheLevel) {
         {false, 6, {72, -80, 96, 43, 47, -19, -12}, any, any, 24, any},
         {false, 6, {78, -10, 53, 28, 49, 17, -82, -76}, any, any, 10, any},
         {false, 6, {23, -7, 45, 41, -49, 29, 5, 24}, any, any, 18, 19},
+        {false, 6, {-9, -51, 45, -76, 2, 70, -53, -17, 94, 32, -52, 24}, any, 2, any, any},
         {true, 6, {-7, 49, -86, 29, -46, -91, -78, 11}, any, any, -36, any},
         {true, 6, {-29, 20, -34, -51, 77, 54, -12, 14}, any, any, 6, any},
         {true, 6, {-5, 20, -37, -3, 39, -74, 46, -37}, any, any, any, -9},
