@@ -130,7 +130,7 @@ inline uint8_t composite_alpha(ZelAlphaType type, uint8_t alpha_a, uint8_t alpha
     return composite(ZelAlphaType(kind + zelAlphaOverPremul), alpha_a, alpha_a, alpha_b, alpha_b);
 }
 
-// Writes the colours alone.
+// Writes the colours alone. Reads both layers and their alphas, also where the type gives one no weight.
 inline void composite_row(ZelAlphaType type, ZelPixel pixel, Layer a, Layer b, uint8_t* dst, int64_t count) {
     for (int64_t x = 0; x < count; ++x)
         for (int64_t i = x * pixel.channels; i < x * pixel.channels + pixel.written; ++i)
