@@ -92,6 +92,8 @@ void check_block(Tetragon t, const GdcSettings& s) {
     const int64_t first_x = std::min(t.x[0], t.x[2]) / (32 * one) * (32 * one),
                   first_y = std::min(t.y[0], t.y[1]) / one * one;
     for (int i = 0; i < 4; ++i) t.x[i] -= first_x, t.y[i] -= first_y;
+    // The unit knows no negative numbers: to it, what lies before the buffer's first sample is far behind it.
+    const auto pixel = [](int64_t at) -> int64_t { return static_cast<uint32_t>(at) / one; };
 
     const auto steepest = [](const int64_t(&corner)[4], int apart, int steps) {   // along two edges
         const int64_t a = corner[apart] - corner[0], b = corner[3] - corner[3 - apart];
@@ -112,7 +114,7 @@ void check_block(Tetragon t, const GdcSettings& s) {
     // Line by line the buffer is as wide as the block needs, column by column as high; that leaves so many
     // lines or columns.
     const int reach = reach_of(s.interpolation), more = point ? 3 : reach;
-    const int64_t right = std::max(t.x[1], t.x[3]) / one, low = std::max(t.y[2], t.y[3]) / one;
+    const int64_t right = pixel(std::max(t.x[1], t.x[3])), low = pixel(std::max(t.y[2], t.y[3]));
     const uint64_t needed = s.by_columns ? low + 1 + reach : (right + 64 + reach) / 64 * 64;
     int64_t room = needed <= buffer ? buffer / std::bit_ceil(needed) : 0;
     demand(s.by_columns ? room >= 64 : room >= 1, "WOI not configured properly!");
@@ -131,8 +133,8 @@ void check_block(Tetragon t, const GdcSettings& s) {
     for (int i = 0; i < lines; i += in_pairs ? 2 : 1) {
         const int64_t first = (ends[0] * (lines - i) + ends[apart] * i) / lines,
                       last = (ends[3 - apart] * (lines - i) + ends[3] * i) / lines;
-        const int64_t between = std::abs(first / one - last / one),
-                      unread = last % one == 0 && last / one > first / one;
+        const int64_t between = std::abs(pixel(first) - pixel(last)),
+                      unread = last % one == 0 && pixel(last) > pixel(first);
         demand(more + 1 + between - unread <= room, "Not enough room in WOI to process current tetragon!");
     }
 }

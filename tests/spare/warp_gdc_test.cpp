@@ -70,7 +70,8 @@ TEST(BlockWarp, WhatTheUnitCannotDoIsRefused) {
     const auto nearest = GdcInterpolation::nearest, bilinear = GdcInterpolation::bilinear;
     const auto wider = [](double by) { return Shifts{{}, {by, 0}, {}, {by, 0}}; };
     const auto slanted = [](double by) { return Shifts{{}, {0, by}, {}, {0, by}}; };
-    const Shifts trapezoid{{}, {}, {5, 0}, {-5, 0}}, small{{}, {-4, 0}, {0, -2}, {-4, -2}};
+    const Shifts trapezoid{{}, {}, {5, 0}, {-5, 0}}, small{{}, {-4, 0}, {0, -2}, {-4, -2}},
+        upside_down{{}, {}, {0, -33}, {0, -33}}, beyond{{-33, 0}, {-33, 0}, {-33, 0}, {-33, 0}};
     const struct {
         const char* name;
         Shifts shifts;
@@ -87,7 +88,10 @@ TEST(BlockWarp, WhatTheUnitCannotDoIsRefused) {
                  {"edges that lean apart, two lines at once", trapezoid, {bilinear, false, 2}, false},
                  {"columns as high as the buffer", small, {bilinear, true}, true},
                  {"columns higher than the buffer", {}, {bilinear, true}, false},
-                 {"a column beyond the source", wider(-97), {}, false}};
+                 {"a mirrored block", wider(-90), {}, false},
+                 {"a block upside down", upside_down, {bilinear, true}, false},
+                 {"a slanted block upside down", {{}, {0, 1}, {0, -42}, {0, -41}}, {}, false},
+                 {"a column beyond the source", beyond, {}, false}};
     for (const auto& [name, shifts, settings, accepted] : cases) {
         const Block block(shifts, 10);
         if (accepted)
