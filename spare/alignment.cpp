@@ -65,9 +65,10 @@ bool ko_qv_count_pyramid_levels(std::span<const AlignmentSlot> frames, std::span
     int slot = 0;
     for (const AlignmentSlot& frame : frames) {
         if (!frame.estimate && !frame.is_reference) continue;
-        if (frame.estimate)
+        if (frame.estimate) {
             levels[frame.target_slot] = std::max(levels[frame.target_slot], frame.target_levels);
-        levels[slot] = std::max(levels[slot], frame.levels);
+            levels[slot] = std::max(levels[slot], frame.levels);
+        }
         ++slot;
     }
     return true;

@@ -26,6 +26,7 @@ struct AlignmentSlot {
 // reference.
 bool ko_qv_collect_record_indices(std::span<AlignmentSlot> frames, int& reference_slot, int& targets);
 
-// How many pyramid levels each slot needs, those of copies included. False, and nothing written, for more
-// than 10 frames or for one with fewer levels than its target.
+// How many pyramid levels each slot needs, those of copies included. A reference that isn't aligned itself
+// needs those of the frames that are aligned against it. False, and nothing written, for more than 10 frames
+// or for one with fewer levels than its target.
 bool ko_qv_count_pyramid_levels(std::span<const AlignmentSlot> frames, std::span<int> levels);

@@ -29,7 +29,7 @@ TEST(AlignmentEstimation, WritesWhatIsAskedFor) {
 
 TEST(AlignmentSlots, FramesThatChangeTheReferenceGetACopy) {
     constexpr AlignmentSlot shared{false, true, false, 4, 4, -1}, separate{false, true, true, 6, 4, -1},
-        reference{true, false, false, 4, 0, -1}, out{};
+        reference{true, false, false, 7, 0, -1}, out{};
     const struct {
         std::vector<AlignmentSlot> frames;
         std::vector<int> slots, levels;
