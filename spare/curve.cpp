@@ -12,6 +12,7 @@ static uint16_t on_segment(const ko_qv_pwl_lut& lut, int i, uint16_t value, int 
 }
 
 uint16_t ko_qv_pwl_lut_apply(const ko_qv_pwl_lut& lut, uint16_t value) {
+    if (lut.mode > CurveMode::table) return value;
     const int last = lut.count - 1;
     if (lut.mode == CurveMode::table) return lut.y[std::min<int>(value, last)];
     if (value <= lut.x[0]) return lut.y[0];
@@ -26,10 +27,9 @@ uint16_t ko_qv_pwl_lut_apply(const ko_qv_pwl_lut& lut, uint16_t value) {
             const int log2_length = std::bit_width(static_cast<unsigned>(lut.x[1] - lut.x[0])) - 1;
             return on_segment(lut, std::min((value - lut.x[0]) >> log2_length, last - 1), value, log2_length);
         }
-        case CurveMode::power_of_two_segments: {
+        default: {   // power_of_two_segments
             const int log2_length = std::bit_width(value) - 1;
             return on_segment(lut, std::min(log2_length + 1, last - 1), value, log2_length);
         }
-        default: return value;
     }
 }

@@ -17,5 +17,6 @@ struct ko_qv_pwl_lut {
     CurveMode mode;
 };
 
-// Values outside the points give the first or the last one.
+// Values outside the points give the first or the last one. In a mode that isn't listed, values stay as they
+// are.
 uint16_t ko_qv_pwl_lut_apply(const ko_qv_pwl_lut& lut, uint16_t value);
