@@ -5,6 +5,13 @@
 #include "core/error.h"
 #include "zel/image/threshold_stats/operations.h"
 
+Histogram ko_qv_compute_histogram_subsampled(Plane<const uint8_t> plane) {
+    Histogram histogram{};
+    for (int y = 0; y + 1 < plane.height; y += 2)
+        for (int x = 0; x + 1 < plane.width; x += 2) ++histogram[plane.row(y)[x]];
+    return histogram;
+}
+
 std::vector<uint32_t> ko_qv_compute_histogram_16u(Plane<const uint16_t> plane, int bins, int lowest,
                                                   int end) {
     const int levels = bins + 1;

@@ -1,9 +1,13 @@
-// Matches histograms, and counts planes whose samples have 16 bits: more levels than core/histogram.h knows
+// Matches histograms, and counts what core/histogram.h doesn't: one sample of four, and samples of 16 bits,
+// which have more levels.
 #pragma once
 #include <array>
 #include <vector>
 
 #include "core/histogram.h"
+
+// Of the first sample in each 2 x 2
+Histogram ko_qv_compute_histogram_subsampled(Plane<const uint8_t> plane);
 
 // How many samples each of `bins` equal ranges holds, from `lowest` to below `end`. The others don't count.
 std::vector<uint32_t> ko_qv_compute_histogram_16u(Plane<const uint16_t> plane, int bins, int lowest, int end);

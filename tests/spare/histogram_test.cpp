@@ -15,6 +15,13 @@ TEST(HistogramMatch, FollowsTheShares) {
     EXPECT_EQ(match[255], 128);
 }
 
+TEST(SubsampledHistogram, CountsOnePixelOfFour) {
+    const auto plane = picture_of<uint8_t>({5, 3}, [](int x, int y) { return x + 10 * y; });
+    Histogram expected{};
+    expected[0] = expected[2] = 1;
+    EXPECT_EQ(ko_qv_compute_histogram_subsampled(plane), expected);
+}
+
 TEST(WideHistogram, CountsWhatLiesBetweenItsEnds) {
     const auto plane = picture_of<uint16_t>({5, 3}, [](int x, int y) { return 100 * x + y; });
     EXPECT_EQ(ko_qv_compute_histogram_16u(plane, 4, 100, 300), (std::vector<uint32_t>{3, 0, 3, 0}));
