@@ -42,14 +42,22 @@ static int exposure_ratio(Nv12<const uint8_t> before, Nv12<const uint8_t> exposu
     return std::clamp(static_cast<int>(std::lround(*median * 256)), 256, 7 * 256);
 }
 
+std::vector<ChromaBlendStage> ko_qv_chroma_blend_default_config(int exposures) {
+    require(exposures >= 2 && exposures <= 5, "Unsupported number of frames!!!");
+    std::vector<ChromaBlendStage> stages(exposures - 1, {230, 250, 255, 50});
+    if (exposures == 3) stages[1] = {80, 120, 255, 0};
+    return stages;
+}
+
 void ko_qv_irradiance_map_creation(std::span<const Nv12<const uint8_t>> exposures,
-                                   const ChromaBlendSettings& settings, const GammaCurves& gamma,
+                                   std::span<const ChromaBlendStage> stages, const GammaCurves& gamma,
                                    Arithmetic arithmetic, const std::array<Plane<uint16_t>, 3>& map) {
-    require(exposures.size() >= 1 && exposures.size() <= 3, "Unsupported number of frames!!!");
-    int ratios[3];
-    ByteTable tables[2];
+    require(!exposures.empty() && exposures.size() <= 5 && exposures.size() <= stages.size() + 1,
+            "Unsupported number of frames!!!");
+    int ratios[5];
+    ByteTable tables[4];
     for (size_t k = 1; k < exposures.size(); ++k) {
-        const ChromaBlendStage& stage = settings.stages[k - 1];
+        const ChromaBlendStage& stage = stages[k - 1];
         ratios[k] = exposure_ratio(exposures[k - 1], exposures[k], gamma);
         tables[k - 1] =
             arithmetic == Arithmetic::whole_numbers ? stage.weights(arithmetic) : weights_by_points(stage);

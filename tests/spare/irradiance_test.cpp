@@ -30,12 +30,12 @@ TEST(Irradiance, BrightExposuresCountByPointsOrByTheUnitsRamp) {
     };
     const Nv12Image black = grey(0), bright = grey(190);
     const Nv12<const uint8_t> frames[] = {black, bright};
-    ChromaBlendSettings settings;
-    settings.stages[0] = {1, 255, 255, 0};   // of 190: 65 on the line, 0 beyond the ramp, which ends at 129
+    // Of 190: 65 on the line, 0 beyond the ramp, which ends at 129
+    const ChromaBlendStage stages[] = {{1, 255, 255, 0}};
     const Light light(size);
-    ko_qv_irradiance_map_creation(frames, settings, gamma, Arithmetic::single_precision, light);
+    ko_qv_irradiance_map_creation(frames, stages, gamma, Arithmetic::single_precision, light);
     EXPECT_EQ(light.channels[1]->row(5)[7], std::lround(gamma.linear[190] * 65 / 256.0));
-    ko_qv_irradiance_map_creation(frames, settings, gamma, Arithmetic::whole_numbers, light);
+    ko_qv_irradiance_map_creation(frames, stages, gamma, Arithmetic::whole_numbers, light);
     EXPECT_EQ(light.channels[1]->row(5)[7], 0);
 }
 
@@ -48,19 +48,22 @@ TEST(Irradiance, ExposuresAreBroughtToOneScale) {
     };
     const Nv12Image dark = exposure(-2), bright = exposure(0);
     const Light alone(size), pair(size);
-    const Nv12<const uint8_t> frames[] = {dark, bright, bright};
+    const Nv12<const uint8_t> frames[] = {dark, bright, bright, bright, bright, bright};
+    const ChromaBlendStage first_alone[] = {{0, 1, 0, 0}};
     for (const Arithmetic arithmetic : {Arithmetic::single_precision, Arithmetic::whole_numbers}) {
-        ChromaBlendSettings first_alone;
-        for (ChromaBlendStage& stage : first_alone.stages) stage = {0, 1, 0, 0};
         ko_qv_irradiance_map_creation({frames, 1}, first_alone, gamma, arithmetic, alone);
         ko_qv_irradiance_map_creation({frames, 2}, first_alone, gamma, arithmetic, pair);
         for (const int x : {0, 50, 300}) {
             const double green = alone.channels[1]->row(199)[x];
             EXPECT_NEAR(pair.channels[1]->row(199)[x], 4 * green, 0.2 * green) << x;
         }
-        ko_qv_irradiance_map_creation({frames + 1, 1}, {195, 95}, gamma, arithmetic, alone);
-        ko_qv_irradiance_map_creation({frames + 1, 2}, {195, 95}, gamma, arithmetic, pair);
-        for (int c = 0; c < 3; ++c) EXPECT_TRUE(same_samples(pair.channels[c], alone.channels[c]));
+        ko_qv_irradiance_map_creation({frames + 1, 1}, {}, gamma, arithmetic, alone);
+        for (int count = 2; count <= 5; ++count) {
+            ko_qv_irradiance_map_creation({frames + 1, size_t(count)},
+                                          ko_qv_chroma_blend_default_config(count), gamma, arithmetic, pair);
+            for (int c = 0; c < 3; ++c)
+                EXPECT_TRUE(same_samples(pair.channels[c], alone.channels[c])) << count;
+        }
     }
 }
 }
