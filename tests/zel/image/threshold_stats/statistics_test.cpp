@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <vector>
 
 namespace {
@@ -16,13 +17,19 @@ TEST(Statistics, LargeWhitePicturesAreSummedExactly) {
 }
 
 TEST(Statistics, MasksAndMeansSelectAndCentre) {
-    const int16_t pixels[2][6] = {{1, -5, 2, 0, 7, 3}, {4, 9, 1, -8, -7, 2}};   // 3 x 2 pixels of two samples
     const uint8_t mask[2][3] = {{1, 0, 255}, {0, 0, 8}};
-    const ZelMoments moments =
-        zelImgMoments<int16_t>({pixels[0], sizeof pixels[0], {3, 2}, 2, 0, mask[0], sizeof mask[0]}, 1);
-    EXPECT_EQ(moments.count, 3);
-    EXPECT_EQ(moments.sum, 0 + 6 - 8);
-    EXPECT_EQ(moments.squares, 36 + 64);
+    const auto check = [&]<class Sample>(Sample masked) {
+        // 3 x 2 pixels of two samples
+        const Sample pixels[2][6] = {{1, -5, masked, 0, 7, 3}, {4, 9, 1, -8, -7, 2}};
+        const ZelMoments moments =
+            zelImgMoments<Sample>({pixels[0], sizeof pixels[0], {3, 2}, 2, 0, mask[0], sizeof mask[0]}, 1);
+        EXPECT_EQ(moments.count, 3);
+        EXPECT_EQ(moments.sum, 0 + 6 - 8);
+        EXPECT_EQ(moments.squares, 36 + 64);
+    };
+    check(int8_t{2});
+    check(int16_t{2});
+    check(NAN);
 }
 
 TEST(Statistics, TheFirstOfEqualExtremesIsReported) {
