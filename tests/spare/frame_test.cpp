@@ -47,6 +47,24 @@ TEST(Frame, RecordsDescribeMemoryThatIsLargeEnough) {
     ko_free_frame(nv12);
 }
 
+TEST(Frame, HostBuffersDescribeFramesInPlace) {
+    for (int format = 0; format < 11; ++format) {
+        ko_frame* const frame = ko_alloc_frame(10, 6, format);
+        const std::optional<ko_qv_host_buffer> buffer = ko_qv_convert_ko_frame_to_host_buffer(*frame);
+        ASSERT_TRUE(buffer);
+        const View<uint8_t> original = view_of(*frame), described = view_of(*buffer);
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(described.planes[i].data, original.planes[i].data) << format;
+            EXPECT_EQ(described.planes[i].width, original.planes[i].width) << format;
+        }
+        EXPECT_EQ(ko_qv_convert_host_buffer_to_ko_frame(*buffer)->format, format);
+        ko_free_frame(frame);
+    }
+    EXPECT_FALSE(ko_qv_convert_ko_frame_to_host_buffer({nullptr, 0, 8, 8, 11, 64, 0}));
+    EXPECT_FALSE(ko_qv_convert_host_buffer_to_ko_frame(
+        {nullptr, 8, 8, 0, 64, ko_qv_host_buffer_format_two_channels16}));
+}
+
 TEST(Frame, TheHostProvidesMemoryForTheImageProcessingUnit) {
     static uint32_t asked, returned;
     ko_qv_acceleration_api acceleration{};

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "core/error.h"
+#include "core/log.h"
 #include "core/opencl/kernel.h"
+#include "scenes/system_folder.h"
 
 namespace {
 constexpr int width = 5, height = 3, stride = 24;
@@ -55,6 +57,18 @@ TEST(MemObject, WholePagesAndCacheLinesNeedNoCopy) {
     part = whole.host();
     part.data = static_cast<uint8_t*>(part.data) + 64;
     EXPECT_FALSE(ko_qv_mem_object(part).is_zero_copy());
+}
+
+TEST(MemObject, PicturesAreDumpedAsTheHostSeesThem) {
+    const SystemFolder folder("log_dest=0\ndump=1\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    const ko_qv_mem_object object(3, 2, 0, ko_qv_host_buffer_format_y8);
+    const ko_qv_host_buffer& host = object.host();
+    for (int i = 0; i < 6; ++i) static_cast<char*>(host.data)[i / 3 * host.stride + i % 3] = 'A' + i;
+    ko_qv_log_mem_object_host("in", {&object, &object});
+    EXPECT_EQ(folder.read(("IMG_" + ko_qv_log_get_timestamp() + "_in_3x2_P400_02.yuv").c_str()), "ABCDEF");
+    ko_qv_uninit(context);
 }
 
 // The kernel takes images, whatever the pictures are mapped as.
