@@ -457,6 +457,26 @@ TEST_P(EveryLevel, CubicRunsAtOneOffset) {
     EXPECT_NEAR(single[1], 30, 1e-5);
 }
 
+TEST(Quadrangle, CornersGoWhereTheTransformTakesThem) {
+    const struct {
+        bool affine;
+        Coefficients c;
+        Corners expected;
+    } cases[] = {
+        {true, {-1, 0, 10, 2, 1, 0}, {{{8, 7}, {5, 13}, {5, 17}, {8, 11}}}},   // mirrored
+        {false, {1, 0, 0, 0, 1, 0, 1, 0, -1}, {{{2, 3}, {1.25, 0.75}, {1.25, 1.75}, {2, 7}}}},
+    };
+    for (const auto& c : cases) {
+        double rows[3][3], quad[4][2];
+        memcpy(rows, c.c.data(), sizeof rows);
+        ASSERT_EQ((c.affine ? zelImgGetAffineQuad : zelImgGetPerspectiveQuad)({2, 3, 4, 5}, quad, rows), 0);
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_EQ(quad[i][0], c.expected[i].x) << i;
+            EXPECT_EQ(quad[i][1], c.expected[i].y) << i;
+        }
+    }
+}
+
 TEST_P(EveryLevel, WarpsRefuseInOrder) {
     Exact plane({8, 8});
     const ZelRect all = whole({8, 8}), none{0, 0, 0, 8}, beyond{8, 0, 1, 1};
