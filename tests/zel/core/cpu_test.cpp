@@ -1,6 +1,7 @@
 #include "zel/core/cpu.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <map>
 
@@ -43,6 +44,15 @@ TEST(Cpu, LevelFollowsTheFeatureWords) {
     }
 }
 
+TEST(Cpu, OneFamilyHasFeaturesOfItsOwn) {
+    for (const uint32_t family : {0xB, 0x6}) {
+        processor = {{{1, 0}, {family << 8 | 1 << 4, 0, 0, 0}}, {{0x20000001, 0}, {0, 0, 0, 1u << 1}}};
+        EXPECT_EQ(zel::features_of(answer, 0),
+                  family == 0xB ? ZEL_CPU_FAMILY_0B_EXT | ZEL_CPU_FAMILY_0B_MODEL_1 : 0)
+            << family;
+    }
+}
+
 TEST(Cpu, EnabledFeaturesAreThoseOfTheLevel) {
     constexpr ZelCpuFeatures all = 0x800FFFFF;
     EXPECT_EQ(zel::features_at(zelCpuLevelSsse3Movbe, all), 0x3Fu);
@@ -66,6 +76,14 @@ TEST(Cpu, LargestCacheIsFoundInEitherLeaf) {
     EXPECT_EQ(zel::largest_cache(answer), 512 << 10);
     processor.clear();
     EXPECT_EQ(zel::largest_cache(answer), 0);
+}
+
+TEST(Cpu, TheLargestCacheIsNoSmallerThanTheFirst) {
+    int32_t size;
+    const ZelStatus status = zelGetMaxCacheSize(&size);
+    EXPECT_EQ(status, size ? zelStsNoErr : zelStsUnknownCacheSize);
+    EXPECT_GE(size, sysconf(_SC_LEVEL1_DCACHE_SIZE));
+    EXPECT_EQ(zelGetMaxCacheSize(nullptr), zelStsNullPtrErr);
 }
 
 TEST(Cpu, AnyIdentificationLeafCanBeRead) {

@@ -17,6 +17,21 @@ TEST(Memory, BlocksAreAlignedAndWhole) {
     zelFree(nullptr);
 }
 
+TEST(Memory, VectorsHoldTheirElements) {
+    const auto check = [](auto* allocate) {
+        auto* const vector = allocate(1000);
+        memset(vector, 1, 1000 * sizeof *vector);
+        zelVecFree(vector);
+        constexpr int64_t too_much = int64_t{1} << 31;   // in bytes
+        EXPECT_EQ(allocate(static_cast<int>(too_much / sizeof *vector)), nullptr) << sizeof *vector;
+    };
+    check(zelVecMalloc_8u);
+    check(zelVecMalloc_16u);
+    check(zelVecMalloc_32s);
+    check(zelVecMalloc_32f);
+    check(zelVecMalloc_64f);
+}
+
 TEST(Memory, WhatCannotBeIsNull) {
     EXPECT_EQ(zelMalloc(0), nullptr);
     EXPECT_EQ(zelMalloc(-5), nullptr);
@@ -31,13 +46,21 @@ TEST(Memory, WhatCannotBeIsNull) {
 }
 
 TEST(Memory, RowsOfImagesAreAligned) {
-    int step;
-    zelImgFree(zelImgMalloc_8u_c1(64, 2, &step));
-    EXPECT_EQ(step, 64);
-    zelImgFree(zelImgMalloc_8u_c1(65, 2, &step));
-    EXPECT_EQ(step, 128);
-    zelImgFree(zelImgMalloc_16u_c3(100, 1, &step));
-    EXPECT_EQ(step, 640);
+    const auto step = [](auto* allocate, int width) {
+        int step;
+        auto* const image = allocate(width, 2, &step);
+        memset(image, 1, 2 * step);
+        zelImgFree(image);
+        return step;
+    };
+    EXPECT_EQ(step(zelImgMalloc_8u_c1, 64), 64);
+    EXPECT_EQ(step(zelImgMalloc_8u_c1, 65), 128);
+    EXPECT_EQ(step(zelImgMalloc_8u_c3, 100), 320);
+    EXPECT_EQ(step(zelImgMalloc_16u_c1, 100), 256);
+    EXPECT_EQ(step(zelImgMalloc_16u_c3, 100), 640);
+    EXPECT_EQ(step(zelImgMalloc_16s_c1, 100), 256);
+    EXPECT_EQ(step(zelImgMalloc_32s_c1, 100), 448);
+    EXPECT_EQ(step(zelImgMalloc_32f_c1, 100), 448);
 }
 
 TEST(Mxcsr, RoundingIsSetAndPutBack) {

@@ -53,6 +53,10 @@ TEST(ZelPyramid, RefusesArguments) {
         ZelPyramid* pyramid = nullptr;
         EXPECT_EQ(zelImgPyramidCreate(&pyramid, c.level, c.size, c.rate), c.status);
         EXPECT_EQ(pyramid, nullptr);
+        if (!c.level) continue;
+        ZelSize least, most;
+        EXPECT_EQ(zelImgPyramidDownRoi(c.size, &least, c.rate), c.status);
+        EXPECT_EQ(zelImgPyramidUpRoi(c.size, &least, &most, c.rate), c.status);
     }
     EXPECT_EQ(zelImgPyramidCreate(nullptr, 1, {5, 5}, 2), zelStsNullPtrErr);
     EXPECT_EQ(zelImgPyramidFree(nullptr), zelStsNullPtrErr);

@@ -203,6 +203,7 @@ TEST_P(EveryLevel, VectorOperationsRefuseInOrder) {
     EXPECT_EQ(zelVecNormDiffL2_32f(x, nullptr, 0, &sum), zelStsNullPtrErr);
     EXPECT_EQ(zelVecRamp_32f(nullptr, 0, 0, 0), zelStsNullPtrErr);
     EXPECT_EQ(zelVecRamp_32f(x, 0, 0, 0), zelStsSizeErr);
+    EXPECT_EQ(zelVecRamp_32s(nullptr, 0, 0, 0), zelStsNullPtrErr);
     EXPECT_EQ(zelVecSortAscend_32f_i(nullptr, 0), zelStsNullPtrErr);
     EXPECT_EQ(zelVecSortAscend_32f_i(x, 0), zelStsSizeErr);
     EXPECT_EQ(x[0], 7);

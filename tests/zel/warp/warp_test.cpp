@@ -405,6 +405,21 @@ TEST_P(EveryLevel, EveryTypeAndLayoutIsWarped) {
     expect_picture<double>(zelWarp64f);
 }
 
+TEST_P(EveryLevel, SmallSourcesTakeASimplerInterpolation) {
+    const struct {
+        ZelSize size;
+        int asked, taken;
+    } cases[] = {{{3, 9}, zelInterCubic, zelInterLinear}, {{1, 9}, zelInterLinear, zelInterNearest}};
+    const Coefficients up{1, 0, 0, 0, 1, 0.3, 0, 0, 1};
+    for (const auto& [size, asked, taken] : cases) {
+        const Exact src = noise_plane(size);
+        Exact found(size), expected(size);
+        ASSERT_EQ(warp(false, src.plane, whole(size), found.plane, whole(size), up, asked), 0);
+        ASSERT_EQ(warp(false, src.plane, whole(size), expected.plane, whole(size), up, taken), 0);
+        EXPECT_EQ(found.bytes, expected.bytes) << size.width << " columns";
+    }
+}
+
 TEST_P(EveryLevel, CatmullRomRepeatsTheEdges) {
     double ramp[10], out[10]{};
     for (int x = 0; x < 10; ++x) ramp[x] = 10 * x;

@@ -18,6 +18,15 @@ inline const OneSourceCase<uint8_t> copies_8u[] = {
     {"Copy_8u", zelImgCopy_8u_c1, same<uint8_t>},
 };
 inline const OneSourceCase<uint16_t> copies_16u[] = {{"Copy_16u", zelImgCopy_16u_c1, same<uint16_t>}};
+// Pixels of four channels have the size of an integer.
+inline ZelStatus copy_8u_c4(const int32_t* src, int src_step, int32_t* dst, int dst_step, ZelSize roi) {
+    return zelImgCopy_8u_c4(reinterpret_cast<const uint8_t*>(src), src_step, reinterpret_cast<uint8_t*>(dst),
+                            dst_step, roi);
+}
+inline const OneSourceCase<int32_t> copies_32s[] = {
+    {"VecCopy_32s", rows_of<int32_t>(zelVecCopy_32s), same<int32_t>},
+    {"Copy_8u_c4", copy_8u_c4, same<int32_t>},
+};
 inline const OneSourceCase<float> copies_32f[] = {
     {"VecCopy_32f", rows_of<float>(zelVecCopy_32f), same<float>},
     {"Copy_32f", zelImgCopy_32f_c1, same<float>},

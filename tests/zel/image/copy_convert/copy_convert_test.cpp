@@ -11,9 +11,10 @@ TEST_P(EveryLevel, CopiesAndConversionsFollowTheFormula) {
         };
         (check_table(tables), ...);
     };
-    check(copies_8u, copies_16u, copies_32f, from_8u_to_16u, from_8u_to_16s, from_8s_to_16s, from_16u_to_8u,
-          from_16s_to_8u, from_16u_to_32s, from_16s_to_32s, from_16u_to_32f, from_16s_to_32f, from_32s_to_16s,
-          from_32s_to_16u, from_32f_to_16s, from_32s_to_64f, from_64f_to_32s, from_32f_to_32s);
+    check(copies_8u, copies_16u, copies_32s, copies_32f, from_8u_to_16u, from_8u_to_16s, from_8s_to_16s,
+          from_16u_to_8u, from_16s_to_8u, from_16u_to_32s, from_16s_to_32s, from_16u_to_32f, from_16s_to_32f,
+          from_32s_to_16s, from_32s_to_16u, from_32f_to_16s, from_32s_to_64f, from_64f_to_32s,
+          from_32f_to_32s);
     const auto check_every_value = [](const auto&... tables) {
         const auto check_table = [](const auto& cases) {
             for (const auto& c : cases) expect_formula_for_every_value(c);
@@ -63,15 +64,17 @@ TEST_P(EveryLevel, ScaledConversionsRoundAsAskedWhateverTheCallerHasSet) {
 }
 
 // A 3x2 picture inside one of 7x6, in memory of exactly that size.
-TEST_P(EveryLevel, BordersSurroundThePicture) {
-    const uint16_t picture[6] = {1, 2, 3, 4, 5, 6};
+template <class Sample>
+static void expect_borders(CopyWithBorder<Sample> replicate, ConstBorder<Sample> surround) {
+    const Sample picture[6] = {1, 2, 3, 4, 5, 6};
     const auto at = [&](int x, int y) { return picture[std::clamp(y, 0, 1) * 3 + std::clamp(x, 0, 2)]; };
-    std::vector<uint16_t> replicated(42), constant(42), in_place(42);
-    ASSERT_EQ(zelImgCopyReplicateBorder_16u_c1(picture, 6, {3, 2}, replicated.data(), 14, {7, 6}, 3, 2), 0);
-    ASSERT_EQ(zelImgCopyConstBorder_16u_c1(picture, 6, {3, 2}, constant.data(), 14, {7, 6}, 3, 2, 9), 0);
-    uint16_t* const inside = &in_place[3 * 7 + 2];
+    constexpr int bytes = sizeof(Sample);
+    std::vector<Sample> replicated(42), constant(42), in_place(42);
+    ASSERT_EQ(replicate(picture, 3 * bytes, {3, 2}, replicated.data(), 7 * bytes, {7, 6}, 3, 2), 0);
+    ASSERT_EQ(surround(picture, 3 * bytes, {3, 2}, constant.data(), 7 * bytes, {7, 6}, 3, 2, 9), 0);
+    Sample* const inside = &in_place[3 * 7 + 2];
     for (int i = 0; i < 6; ++i) inside[i / 3 * 7 + i % 3] = picture[i];
-    ASSERT_EQ(zelImgCopyReplicateBorder_16u_c1(inside, -1, {3, 2}, inside, 14, {7, 6}, 3, 2), 0);
+    ASSERT_EQ(replicate(inside, -1, {3, 2}, inside, 7 * bytes, {7, 6}, 3, 2), 0);
     for (int y = 0; y < 6; ++y)
         for (int x = 0; x < 7; ++x) {
             const bool in_picture = x >= 2 && x < 5 && y >= 3 && y < 5;
@@ -79,12 +82,15 @@ TEST_P(EveryLevel, BordersSurroundThePicture) {
             EXPECT_EQ(in_place[y * 7 + x], at(x - 2, y - 3));
             EXPECT_EQ(constant[y * 7 + x], in_picture ? at(x - 2, y - 3) : 9);
         }
-    EXPECT_EQ(zelImgCopyReplicateBorder_16u_c1(picture, 0, {3, 2}, replicated.data(), 14, {4, 6}, 3, 2),
-              zelStsStepErr);
-    EXPECT_EQ(zelImgCopyReplicateBorder_16u_c1(picture, 6, {3, 2}, replicated.data(), 14, {4, 6}, 3, 2),
-              zelStsSizeErr);
-    EXPECT_EQ(zelImgCopyConstBorder_16u_c1(picture, 6, {3, 2}, constant.data(), 14, {7, 6}, 3, INT32_MAX, 0),
-              zelStsSizeErr);
+    EXPECT_EQ(replicate(picture, 0, {3, 2}, replicated.data(), 14, {4, 6}, 3, 2), zelStsStepErr);
+    EXPECT_EQ(replicate(picture, 6, {3, 2}, replicated.data(), 14, {4, 6}, 3, 2), zelStsSizeErr);
+    EXPECT_EQ(surround(picture, 6, {3, 2}, constant.data(), 14, {7, 6}, 3, INT32_MAX, 0), zelStsSizeErr);
+}
+
+TEST_P(EveryLevel, BordersSurroundThePicture) {
+    expect_borders<uint8_t>(zelImgCopyReplicateBorder_8u_c1, zelImgCopyConstBorder_8u_c1);
+    expect_borders<uint16_t>(zelImgCopyReplicateBorder_16u_c1, zelImgCopyConstBorder_16u_c1);
+    expect_borders<int16_t>(zelImgCopyReplicateBorder_16s_c1, zelImgCopyConstBorder_16s_c1);
 }
 
 TEST_P(EveryLevel, PlanesAndPackedPicturesHoldTheSamePixels) {
@@ -113,20 +119,37 @@ TEST_P(EveryLevel, PlanesAndPackedPicturesHoldTheSamePixels) {
         const Image<uint16_t> wide = noise<uint16_t>({3 * width, 1});
         ASSERT_EQ(zelImgConvert_16u8u_c3(wide->data, 1, pixels.data(), 1, {width, 1}), 0);
         for (int i = 0; i < 3 * width; ++i) ASSERT_EQ(pixels[i], std::min<int>(wide->data[i], 255));
+        const uint16_t* const wide_planes[] = {wide->data, wide->data + width, wide->data + 2 * width};
+        std::vector<uint16_t> wide_pixels(3 * width);
+        ASSERT_EQ(zelImgCopy_16u_p3c3(wide_planes, 1, wide_pixels.data(), 1, {width, 1}), 0);
+        for (int i = 0; i < 3 * width; ++i) ASSERT_EQ(wide_pixels[i], wide_planes[i % 3][i / 3]);
     }
 }
 
 TEST_P(EveryLevel, FillsWriteTheirRegionAlone) {
-    for (int width = 1; width < 140; ++width) {
-        std::vector<uint16_t> filled(2 * (width + 1), 1), expected(filled);
-        for (int i = 0; i < width; ++i) expected[i] = expected[width + 1 + i] = 777;
-        ASSERT_EQ(zelImgSet_16u_c1(777, filled.data(), 2 * (width + 1), {width, 2}), 0);
-        ASSERT_EQ(filled, expected);
-        std::vector<float> floats(width + 1, 1);
-        ASSERT_EQ(zelVecSet_32f(2.5f, floats.data(), width), 0);
-        ASSERT_EQ(floats[width - 1], 2.5f);
-        ASSERT_EQ(floats[width], 1);
-    }
+    const auto check_image = []<class Sample>(const ZelOperation<Fill<Sample>>& fill, Sample value) {
+        for (int width = 1; width < 140; ++width) {
+            std::vector<Sample> filled(2 * (width + 1), 1), expected(filled);
+            for (int i = 0; i < width; ++i) expected[i] = expected[width + 1 + i] = value;
+            ASSERT_EQ(fill(value, filled.data(), (width + 1) * sizeof(Sample), {width, 2}), 0);
+            ASSERT_EQ(filled, expected);
+        }
+    };
+    check_image(zelImgSet_8u_c1, uint8_t{200});
+    check_image(zelImgSet_16u_c1, uint16_t{60000});
+    check_image(zelImgSet_16s_c1, int16_t{-777});
+    check_image(zelImgSet_32f_c1, 2.5f);
+    const auto check_vector = []<class Sample>(const ZelOperation<FillVector<Sample>>& fill, Sample value) {
+        for (int width = 1; width < 140; ++width) {
+            std::vector<Sample> filled(width + 1, 1), expected(width, value);
+            expected.push_back(1);
+            ASSERT_EQ(fill(value, filled.data(), width), 0);
+            ASSERT_EQ(filled, expected);
+        }
+    };
+    check_vector(zelVecSet_8u, uint8_t{200});
+    check_vector(zelVecSet_32f, 2.5f);
+    check_vector(zelVecSet_64f, 0.1);
     EXPECT_EQ(zelVecSet_32f(1, nullptr, 0), zelStsNullPtrErr);
     uint8_t byte;
     EXPECT_EQ(zelImgSet_8u_c1(1, &byte, 1, {0, 1}), zelStsSizeErr);
