@@ -15,9 +15,9 @@ using Levels = std::array<DeviceImage<uint8_t>, coarsest_level + 1>;   // by the
 
 // Kernels, and what they hand on to each other
 struct Workshop {
-    Workshop(ko_qv_opencl_handler& device, ZelSize frame, std::unique_ptr<MotionAccelerator> accelerator)
+    Workshop(ko_qv_opencl_handler& device, ZelSize frame)
         : device(device),
-          accelerator(std::move(accelerator)),
+          accelerator(motion_accelerator(device)),
           blocks{frame.width / 2, frame.height / 2},
           aligned(device, frame),
           found(device, blocks),
@@ -137,11 +137,7 @@ VhdrTarget vhdr_opencl(ko_qv_context& context, ZelSize frame) {
     ko_qv_opencl_handler* const device = opencl_device(context);
     require(device, "Failed to get OpenCL handler from QV context");
     print_opencl_device_info(*device);
-    return vhdr_opencl(*device, frame, motion_accelerator(*device));
-}
-VhdrTarget vhdr_opencl(ko_qv_opencl_handler& device, ZelSize frame,
-                       std::unique_ptr<MotionAccelerator> accelerator) {
-    const auto workshop = std::make_shared<Workshop>(device, frame, std::move(accelerator));
+    const auto workshop = std::make_shared<Workshop>(*device, frame);
     return [workshop](const ExposurePair& frames, const VideoPicture& picture) {
         return std::make_unique<VhdrOpencl>(*workshop, frames, picture);
     };

@@ -34,7 +34,3 @@ using VhdrTarget =
     std::function<std::unique_ptr<VhdrComposition>(const ExposurePair& frames, const VideoPicture& picture)>;
 VhdrTarget vhdr_cpu();
 VhdrTarget vhdr_opencl(struct ko_qv_context& context, ZelSize frame);
-// Without an accelerator, a kernel searches.
-class MotionAccelerator;
-VhdrTarget vhdr_opencl(struct ko_qv_opencl_handler& device, ZelSize frame,
-                       std::unique_ptr<MotionAccelerator> accelerator);

@@ -14,9 +14,9 @@ static inline void copy_part(read_only image2d_t image, int left, int top, int w
 }
 
 // Takes what the vendor's kernel takes. An item for each sample; the first one of a block searches it.
-kernel void search(ulong accelerator, read_only image2d_t source, read_only image2d_t reference,
-                   global const BlockVector* predictions, global BlockVector* vectors,
-                   global uint16_t* differences) {
+kernel void block_motion_estimate_tavix(ulong accelerator, read_only image2d_t source,
+                                        read_only image2d_t reference, global const BlockVector* predictions,
+                                        global BlockVector* vectors, global uint16_t* differences) {
     const int left = get_global_id(0), top = get_global_id(1);
     if (left % block_side || top % block_side || accelerator != 4711 || differences) return;
     const int i =

@@ -6,8 +6,7 @@
 
 #include "core/error.h"
 #include "core/frame.h"
-#include "core/opencl/device.h"
-#include "engines/registration/motion_accelerator.h"
+#include "core/opencl/program.h"
 #include "scenes/system_folder.h"
 #include "scenes/video.h"
 #include "tests/support/guarded_memory.h"
@@ -61,7 +60,7 @@ struct Vhdr : testing::Test {
     void merge_video(ZelSize size, int pairs, HalfPixels motion, const Take& take, const Check& check) {
         const ZelSize half{(size.width + 1) / 2, (size.height + 1) / 2};
         const Image<uint16_t> luma(size), u(half), v(half);
-        for (const VhdrTarget& target : {vhdr_cpu(), vhdr_opencl(*opencl_device(*context), size, nullptr)})
+        for (const VhdrTarget& target : {vhdr_cpu(), vhdr_opencl(*context, size)})
             for (int i = 0; i < pairs; ++i) {
                 const auto& [short_one, long_one] = take(i);
                 const auto pair =
@@ -353,35 +352,59 @@ TEST_F(Vhdr, AFailedStepCostsOnePair) {
     }
 }
 
-// A unit such as the vendor's, made up of a kernel
-int accelerators;
-const AcceleratorFunctions made_up = {
-    [](cl_context, cl_uint type, size_t size, const void* description, cl_int* code) -> void* {
+// While this lives, devices have a unit such as the vendor's, made up of a kernel.
+struct MotionUnit {
+    static inline int users = 0;
+    static inline bool works;
+    static inline cl_program program;
+
+    static void* create(cl_context, cl_uint type, size_t size, const void* description, cl_int* code) {
         const cl_uint expected[] = {0, 2, 0, 5};
-        *code = type || size != sizeof expected || std::memcmp(description, expected, size);
-        return ++accelerators, reinterpret_cast<void*>(4711);
-    },
-    [](void*) -> cl_int { return --accelerators, 0; }};
+        *code = !works || type || size != sizeof expected || std::memcmp(description, expected, size);
+        return *code ? nullptr : (++users, reinterpret_cast<void*>(4711));
+    }
+    static cl_int release(void*) { return --users, CL_SUCCESS; }
+    static void* function(cl_platform_id, const char* name) {
+        if (!std::strcmp(name, "clCreateAcceleratorTAVIX")) return reinterpret_cast<void*>(create);
+        if (!std::strcmp(name, "clReleaseAcceleratorTAVIX")) return reinterpret_cast<void*>(release);
+        return nullptr;
+    }
+    static cl_program built_in_program(cl_context, cl_uint, const cl_device_id*, const char*, cl_int* code) {
+        const auto retain = library_function("libOpenCL.so.1", "clRetainProgram");
+        *code = reinterpret_cast<decltype(::clRetainProgram)*>(retain)(program);
+        return program;
+    }
+
+    const ReplacedCall<decltype(clGetExtensionFunctionAddressForPlatform)> functions{
+        &OpenclFunctions::clGetExtensionFunctionAddressForPlatform, function};
+    const ReplacedCall<decltype(clCreateProgramWithBuiltInKernels)> programs{
+        &OpenclFunctions::clCreateProgramWithBuiltInKernels, built_in_program};
+};
 
 TEST_F(Vhdr, AnAcceleratorFindsTheSameMotion) {
-    ko_qv_opencl_handler& device = *opencl_device(*context);
-    for (const int width : {256, 330}) {   // levels without padding, and with it
+    MotionUnit::program = opencl_program(*opencl_device(*context), "tests/pipelines/vhdr/accelerator", "");
+    const struct {
+        const char* name;
+        int width;
+        bool works;
+    } cases[] = {{"levels without padding", 256, true},
+                 {"levels with padding", 330, true},
+                 {"a unit that doesn't start", 256, false}};
+    for (const auto& c : cases) {
         constexpr int height = 200;
-        VideoPair pair = moved_pair(width, height, 6);
-        ASSERT_EQ(ko_qv_vhdr_v2_compose(pipeline(width, height, KO_QV_TARGET_GPU_V2).get(), &pair.out,
-                                        pair.frames, nullptr),
-                  0);
-        const std::vector<uint8_t> expected = samples(pair.out);
-        std::memset(pair.out.data, 0, pair.out.size);
-        {
-            auto accelerator = std::make_unique<MotionAccelerator>(
-                device, made_up, ko_qv_opencl_kernel(device, "tests/pipelines/vhdr/accelerator", "search"));
-            ko_qv_vhdr vhdr(vhdr_opencl(device, {width, height}, std::move(accelerator)), {width, height});
-            EXPECT_EQ(accelerators, 1);
-            ASSERT_EQ(ko_qv_vhdr_v2_compose(&vhdr, &pair.out, pair.frames, nullptr), 0);
-        }
-        EXPECT_EQ(samples(pair.out), expected) << width;
-        EXPECT_EQ(accelerators, 0);
+        VideoPair pair = moved_pair(c.width, height, 6);
+        const auto compose = [&](int users) {
+            const Pipeline vhdr = pipeline(c.width, height, KO_QV_TARGET_GPU_V2);
+            EXPECT_EQ(MotionUnit::users, users) << c.name;
+            std::memset(pair.out.data, 0, pair.out.size);
+            EXPECT_EQ(ko_qv_vhdr_v2_compose(vhdr.get(), &pair.out, pair.frames, nullptr), 0) << c.name;
+            return samples(pair.out);
+        };
+        const std::vector<uint8_t> expected = compose(0);
+        const MotionUnit unit;
+        MotionUnit::works = c.works;
+        EXPECT_EQ(compose(c.works), expected) << c.name;
+        EXPECT_EQ(MotionUnit::users, 0) << c.name;
     }
 }
 
