@@ -39,6 +39,15 @@ TEST_F(Log, LinesCarryWhatTheConfigurationAsksFor) {
     }
 }
 
+TEST_F(Log, FunctionsAreNamedAsTheirCompilersWriteThem) {
+    const SystemFolder folder("print_level=off\nprint_module_name=off\nprint_func_name=on\nprint_line=on\n");
+    ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(&host).log));
+    for (const char* const function : {"ko_qv_err {anonymous}::made(const Burst&)::<lambda()>",
+                                       "ko_qv_err (anonymous namespace)::made(const Burst &)::(lambda)"})
+        ko_qv_log(LogLevel::error, "TAG", function, "12", "done");
+    EXPECT_EQ(error_lines, "[:made:12] done\n[:made:12] done\n");
+}
+
 TEST_F(Log, FilesGoWhereTheConfigurationSays) {
     const SystemFolder folder;
     const std::string long_name(200, 'x');

@@ -7,6 +7,7 @@
 #include "pipelines/still/hdr.h"
 #include "scenes/room.h"
 #include "scenes/system_folder.h"
+#include "tests/support/opencl_calls.h"
 
 namespace {
 TEST(OpenclDevice, TheVendorsGpuIsPreferred) {
@@ -36,6 +37,27 @@ TEST(OpenclDevice, TheVendorsGpuIsPreferred) {
         const OpenclDevice* const chosen = choose_device(devices);
         EXPECT_EQ(chosen ? chosen - devices.data() : -1, c.chosen) << c.what;
     }
+}
+
+TEST(OpenclDevice, IsFoundAfterAPlatformThatHasNone) {
+    static decltype(::clGetPlatformIDs)* platforms;
+    static decltype(::clGetDeviceIDs)* devices;
+    static int calls;
+    calls = 0;
+    const ReplacedCall<decltype(clGetPlatformIDs)> twice(
+        &OpenclFunctions::clGetPlatformIDs, [](cl_uint count, cl_platform_id* ids, cl_uint* all) -> cl_int {
+            if (all) *all = 2;
+            for (cl_uint i = 0; i < count; ++i) platforms(1, &ids[i], nullptr);
+            return CL_SUCCESS;
+        });
+    const ReplacedCall<decltype(clGetDeviceIDs)> not_at_first(
+        &OpenclFunctions::clGetDeviceIDs,
+        [](cl_platform_id platform, cl_device_type type, cl_uint most, cl_device_id* ids, cl_uint* count) {
+            return calls++ ? devices(platform, type, most, ids, count) : CL_DEVICE_NOT_FOUND;
+        });
+    platforms = twice.original, devices = not_at_first.original;
+    ko_qv_context context{};
+    EXPECT_TRUE(opencl_device(context));
 }
 
 TEST(OpenclDevice, ThreadsShareOne) {

@@ -590,6 +590,7 @@ TEST_F(Hdr, BadFramesAreRefusedAndNothingIsWritten) {
     }
     EXPECT_EQ(compose(burst, nullptr), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(ko_qv_hdr_uninit(nullptr), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(ko_qv_hdr_init(nullptr, context, width, height, nullptr, 0), KO_QV_ERR_ARGUMENT);
     for (const int target : {3, 5, 6, 7, -1}) {
         ko_qv_hdr* hdr = reinterpret_cast<ko_qv_hdr*>(1);
         EXPECT_EQ(ko_qv_hdr_init(&hdr, context, width, height, nullptr, target), KO_QV_ERR_ARGUMENT);

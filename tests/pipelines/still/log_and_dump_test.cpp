@@ -12,10 +12,11 @@
 namespace {
 constexpr int width = 320, height = 240;
 
-ko_qv_err compose_hdr(ko_qv_context* context, const Burst& burst, std::vector<uint16_t> gamma) {
+ko_qv_err compose_hdr(ko_qv_context* context, const Burst& burst, std::vector<uint16_t> gamma,
+                      int target = KO_QV_TARGET_CPU) {
     const ko_qv_hdr_runtime_config config{gamma.empty() ? nullptr : gamma.data(), {}, uint32_t(gamma.size())};
     ko_qv_hdr* hdr;
-    ko_qv_hdr_init(&hdr, context, width, height, nullptr, KO_QV_TARGET_CPU);
+    ko_qv_hdr_init(&hdr, context, width, height, nullptr, target);
     const ko_qv_err status = compose(hdr, burst, config);
     ko_qv_hdr_uninit(hdr);
     return status;
@@ -25,6 +26,9 @@ ko_qv_err hdr(ko_qv_context* context, const Burst& burst) {
 }
 ko_qv_err hdr_without_gamma(ko_qv_context* context, const Burst& burst) {
     return compose_hdr(context, burst, {});
+}
+ko_qv_err hdr_on_device(ko_qv_context* context, const Burst& burst) {
+    return compose_hdr(context, burst, {}, KO_QV_TARGET_GPU);
 }
 ko_qv_err hdr_with_long_gamma(ko_qv_context* context, const Burst& burst) {
     return compose_hdr(context, burst, std::vector<uint16_t>(1500, 7));
@@ -83,6 +87,15 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
          hdr,
          {"_pyramid_01_320x360_P400.yuv 115200\n", "_pyramid_02_", "_pyramid_03_",
           "_pyramid_04_320x360_P400.yuv 115200\n"}},
+        {"dump=110\n", hdr, {"_input_aligned_03_320x240.ppm 230415\n", "histogram[2] = {\n"}, {"deghost"}},
+        {"dump=20\n", hdr, {"_deghost_01_", "_deghost_02_"}, {"_deghost_03_", "aligned"}},
+        {"dump=202\n", hdr, {"_input_pv_03_", "_output_qv_320x240.ppm 230415\n"}, {"_Postview_"}},
+        {"dump=400\n", hdr, {"_Postview_"}, {"_input_", "_output_"}},
+        {"dump=1000\n",
+         hdr_on_device,
+         {"_chromaproc_in_01_320x240.ppm 230415\n", "_chromaproc_in_03_", "_chromaproc_out_"},
+         {"deghost", "lumaproc"}},
+        {"dump=800\n", hdr_on_device, {"_lumapyr_01_", "_lumapyr_03_", "_lumaproc_"}, {"chromaproc"}},
         {"dump=2000\n", hdr_with_long_gamma, {"gamma_.log 16875\n"}},
         {"dump=2000\n", hdr_without_gamma, {"HDR done!"}, {"gamma_"}},
         {"dump=20\n", ull_on_device, {"_SFNR_Y_OUT_320x240_P420.yuv 115200\n"}, {"INPUT", "WFB_OUT", "_UV_"}},
@@ -117,6 +130,27 @@ TEST(LogAndDump, TellWhatTheConfigurationAsksFor) {
     }
 }
 
+TEST(LogAndDump, FilesGoToTheFolderThatTheConfigurationNames) {
+    const Burst burst = bracket(Room(width, height, 3), identity, identity, 0, 1);
+    const SystemFolder dumps;
+    const std::string there = "dirname=" + dumps.path().string() + "\n";
+    const struct {
+        const char* name;
+        std::string configuration;
+        int files;
+    } cases[] = {{"without a log", there, 0},
+                 {"a missing folder", "log_dest=0\ndirname=/nowhere\n", 0},
+                 {"a folder", "log_dest=0\n" + there, 4}};
+    for (const auto& [name, configuration, files] : cases) {
+        const SystemFolder folder("dump=2908\n" + configuration);
+        ko_qv_context* context;
+        ko_qv_init(&context, nullptr, nullptr, nullptr);
+        EXPECT_EQ(hdr(context, burst), 0) << name;
+        ko_qv_uninit(context);
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dumps.path()), {}), files) << name;
+    }
+}
+
 TEST(LogAndDump, ErrorsNameTheFunctionThatTheHostCalled) {
     const SystemFolder folder("log_dest=0\nprint_func_name=on\n");
     ko_qv_context* context;
@@ -145,6 +179,46 @@ TEST(LogAndDump, TellHowFramesOfABurstMoved) {
              {"Warping skipped for 3. frame.\n", "motion_params[0] = {", "motion_params[1] = {"})
             EXPECT_NE(found.find(text), found.npos) << text << "\nin\n" << found;
         EXPECT_EQ(found.find("Warping skipped for 2."), found.npos) << found;
+    }
+}
+
+// The files of the latest picture, by name without the time in it
+std::map<std::string, std::string> dumps(const SystemFolder& folder) {
+    const std::string time = ko_qv_log_get_timestamp();
+    std::map<std::string, std::string> files;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+        const std::string name = entry.path().filename();
+        if (const size_t at = name.find(time); at != name.npos)
+            files[std::string(name).erase(at, time.size())] = folder.read(name.c_str());
+    }
+    return files;
+}
+
+TEST(LogAndDump, DevicesShowTheirStepsAsTheProcessorDoes) {
+    const Burst exposures = bracket(Room(width, height, 3), camera_motion(width, height, 3, 1),
+                                    camera_motion(width, height, -2, 1), 0, 1),
+                burst = shaken_burst();
+    const struct {
+        const char* configuration;
+        const Burst& frames;
+        ko_qv_err (*on_processor)(ko_qv_context*, const Burst&);
+        ko_qv_err (*on_device)(ko_qv_context*, const Burst&);
+        size_t files;
+    } cases[] = {{"log_dest=0\ndump=b30\n", exposures, hdr_without_gamma, hdr_on_device, 8},
+                 {"log_dest=0\ndump=3ff\n", burst, ull, ull_on_device, 15}};
+    for (const auto& c : cases) {
+        const auto dumped = [&](const auto& compose) {
+            const SystemFolder folder(c.configuration);
+            ko_qv_context* context;
+            ko_qv_init(&context, nullptr, nullptr, nullptr);
+            EXPECT_EQ(compose(context, c.frames), 0);
+            ko_qv_uninit(context);
+            return dumps(folder);
+        };
+        const auto expected = dumped(c.on_processor);
+        auto found = dumped(c.on_device);
+        EXPECT_EQ(expected.size(), c.files) << c.configuration;
+        for (const auto& [name, bytes] : expected) EXPECT_TRUE(found[name] == bytes) << name;
     }
 }
 

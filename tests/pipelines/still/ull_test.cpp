@@ -183,6 +183,7 @@ TEST_F(Ull, MissingArgumentsAreRefused) {
     }
     EXPECT_EQ(ko_qv_ull_uninit(ull), 0);
     EXPECT_EQ(ko_qv_ull_uninit(nullptr), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(ko_qv_ull_init(nullptr, context, width, height, nullptr, 0), KO_QV_ERR_ARGUMENT);
 }
 
 // Any target, one step of which fails.

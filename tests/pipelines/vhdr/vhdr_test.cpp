@@ -271,6 +271,7 @@ TEST_F(Vhdr, WhatIsRefusedChangesNothing) {
     }
     EXPECT_EQ(ko_qv_vhdr_v2_compose(nullptr, &first.out, first.frames, &config), KO_QV_ERR_ARGUMENT);
     EXPECT_EQ(ko_qv_vhdr_v2_uninit(nullptr), KO_QV_ERR_ARGUMENT);
+    EXPECT_EQ(ko_qv_vhdr_v2_init(nullptr, context, width, height, nullptr, 6), KO_QV_ERR_ARGUMENT);
     const struct {
         int width, height, target;
     } inits[] = {{width, height, 0},
