@@ -31,6 +31,7 @@ TEST(Frame, HostBuffersKeepAStrideThatHoldsTheirRows) {
     ASSERT_TRUE(colours && planar);
     EXPECT_EQ(colours->stride, 64);   // the source's doesn't hold its rows
     EXPECT_EQ(planar->stride, 12);
+    EXPECT_EQ(ko_qv_convert_host_buffer(full, ko_qv_host_buffer_format_raw16), nullptr);
     for (ko_qv_host_buffer* buffer : {full, colours, planar}) ko_qv_free_host_buffer(buffer);
 }
 
@@ -42,6 +43,7 @@ TEST(Frame, RecordsDescribeMemoryThatIsLargeEnough) {
     EXPECT_FALSE(ko_frame_init_header(*nv12, 640, 480, ko_frame_format_yuv444));
     EXPECT_TRUE(ko_frame_alloc_container(640, 480, 0, nv12->data, nv12->size, ko_frame_format_yuv420));
     EXPECT_FALSE(ko_frame_alloc_container(640, 480, 0, nv12->data, nv12->size - 1, ko_frame_format_yuv420));
+    EXPECT_FALSE(ko_frame_alloc_container(640, 480, 0, nv12->data, nv12->size, ko_frame_format_yuv444));
     EXPECT_EQ(ko_frame_alloc_container(641, 480, 0, nullptr, 0, ko_frame_format_yuv420)->stride, 704);
     EXPECT_EQ(ko_frame_alloc_container(643, 480, 0, nullptr, 0, ko_frame_format_yuv420)->stride, 704);
     ko_free_frame(nv12);

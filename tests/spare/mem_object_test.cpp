@@ -36,6 +36,7 @@ TEST_F(OpenclMemObject, ImagesGoUpAndComeBack) {
         const char* what;
         int format, pixel_bytes;
     } cases[] = {{"one channel", ko_qv_host_buffer_format_y8, 1},
+                 {"one of 16 bits", ko_qv_host_buffer_format_raw16, 2},
                  {"four", ko_qv_host_buffer_format_rgba32, 4}};
     for (const auto& c : cases) {
         ko_qv_mem_object from = picture(c.format), to = picture(c.format);

@@ -84,6 +84,8 @@ TEST(BlockWarp, WhatTheUnitCannotDoIsRefused) {
                  {"more than 2 samples a column", wider(64.1), {bilinear, false, 1}, false},
                  {"a line that needs 16 rows", slanted(15), {}, true},
                  {"a line that needs 17 rows", slanted(16), {}, false},
+                 {"low columns that lean by 63", {{}, {}, {63, -18}, {63, -18}}, {bilinear, true}, true},
+                 {"low columns that lean by 64", {{}, {}, {64, -18}, {64, -18}}, {bilinear, true}, false},
                  {"edges that lean apart", trapezoid, {}, true},
                  {"edges that lean apart, two lines at once", trapezoid, {bilinear, false, 2}, false},
                  {"columns as high as the buffer", small, {bilinear, true}, true},
