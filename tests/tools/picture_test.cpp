@@ -56,6 +56,15 @@ TEST(Picture, IsTheSameFromEveryKindOfFile) {
         }
 }
 
+TEST(Picture, OfAVideoKeepsItsBits) {
+    const SystemFolder folder;
+    const std::string path = folder.path() / "ramp.png";
+    write_ramp(path.c_str(), PNG_COLOR_TYPE_RGB, 16, PNG_INTERLACE_NONE);
+    const LinearPicture picture = read_linear_png(path);
+    ASSERT_EQ(picture.rgb.size(), 3u * width * height);
+    for (int i = 0; i < 3 * width * height; ++i) ASSERT_EQ(picture.rgb[i], i / 3 % width * 257);
+}
+
 TEST(Picture, ThatCantBeReadIsRefusedWithTheReason) {
     const SystemFolder folder;
     const std::string path = folder.path() / "ramp.png";

@@ -24,6 +24,12 @@ tool=$(realpath "$1") && cd "$folder" && set -- "$tool"
 "$1" hdr --out in_order ull/truth.png hdr/reference.png hdr/composed.png > /dev/null
 "$1" hdr --out mixed hdr/composed.png ull/truth.png hdr/reference.png > /dev/null
 expect 'exposures come in any order' diff -r in_order mixed
+"$1" vhdr --out pair ull/truth.png hdr/reference.png > /dev/null
+"$1" vhdr --out turned hdr/reference.png ull/truth.png > /dev/null
+"$1" vhdr --out twice hdr/reference.png hdr/reference.png > /dev/null
+expect 'and so do those of a video' diff -r pair turned
+expect 'of which the brighter one is the long one' cmp pair/reference.png twice/reference.png
+expect 'and the other one counts, too' fails cmp -s pair/composed.png twice/composed.png
 expect 'no picture is written over an exposure' \
   says 'would be overwritten' "$1" hdr --out hdr/../ull/../hdr ull/truth.png hdr/reference.png hdr/composed.png
 
@@ -36,11 +42,33 @@ if little_room -v 1000000 "$1" --help > /dev/null 2>&1; then   # else the saniti
   expect "a film isn't read whole" says 'converted first' little_room -v 1000000 "$1" ull /dev/zero
 fi
 expect "a tuning file that isn't one is refused" says 'no tuning' "$1" hdr --tuning before.png
+zeros() { head -c "$1" /dev/zero; }
+{ printf 'QVFF\x2A'; zeros 19; printf '\x12'; zeros 5; printf '\xC4\x02'; zeros 10; } > bypass.qvf   # hdr_level 0
+expect 'and one that turns HDR off is taken' \
+  "$1" hdr --tuning bypass.qvf --out bypassed ull/truth.png hdr/reference.png hdr/composed.png
+expect 'which leaves the middle exposure' cmp bypassed/composed.png bypassed/reference.png
 expect 'targets are named' says 'vhdr: ref gpu' "$1" vhdr --target ipu
 for call in 'vhdr --tuning missing' 'vhdr --gain 2' 'hdr --frames 2' 'ull --ratio 2' \
             'ull --size 64x48 before.png' 'ull before.png --seed 2' 'hdr --gain 2 before.png before.png before.png'; do
   expect "an option without a use there is refused: $call" says 'has no use' "$1" $call
 done
+
+head -c 20 before.png > header.png
+head -c 2000 before.png > part.png
+while IFS=: read -r call reason; do
+  expect "a call that makes no sense is refused: $call" says "$reason" "$1" $call
+done << 'END'
+film:first word is ull, hdr or vhdr
+hdr --colour 1:no option --colour
+hdr --seed:needs a value
+ull --frames 2.5:whole number from 1 to 10
+ull --repeat 0:from 1 to 10000
+ull --size 64x48x2:a width and a height
+vhdr before.png:Two pictures are composed
+ull before.png hdr/reference.png:has another size than before.png
+ull header.png:can't be read as a PNG file
+ull part.png:part.png can't be read
+END
 
 # compose.sh, where nothing has to be installed or built
 mkdir -p box/build && cp "$root/compose.sh" box && ln -s "$1" box/build/qv_compose && touch box/build/build.ninja
