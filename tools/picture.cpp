@@ -3,7 +3,9 @@
 #include <png.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -22,7 +24,7 @@ std::vector<uint8_t> read_file(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-template <class Picture> static Picture read_as(int format, const std::string& path) {
+static std::vector<uint8_t> read_png_file(const std::string& path) {
     std::ifstream stream = open(path);
     std::vector<uint8_t> file(8);   // Others, such as films, may be larger than the memory.
     stream.read(reinterpret_cast<char*>(file.data()), file.size());
@@ -30,6 +32,11 @@ template <class Picture> static Picture read_as(int format, const std::string& p
         throw std::runtime_error(path +
                                  " isn't a PNG file. JPEG and other files have to be converted first.");
     file.insert(file.end(), std::istreambuf_iterator<char>(stream), {});
+    return file;
+}
+
+template <class Picture>
+static Picture decoded(const std::vector<uint8_t>& file, int format, const std::string& path) {
     png_image png{};
     const std::unique_ptr<png_image, void (*)(png_image*)> freed(&png, png_image_free);
     png.version = PNG_IMAGE_VERSION;
@@ -55,9 +62,25 @@ template <class Picture> static Picture read_as(int format, const std::string& p
     }
     return picture;
 }
-RgbPicture read_png(const std::string& path) { return read_as<RgbPicture>(PNG_FORMAT_RGBA, path); }
+RgbPicture read_png(const std::string& path) {
+    return decoded<RgbPicture>(read_png_file(path), PNG_FORMAT_RGBA, path);
+}
 LinearPicture read_linear_png(const std::string& path) {
-    return read_as<LinearPicture>(PNG_FORMAT_LINEAR_RGB, path);
+    const std::vector<uint8_t> file = read_png_file(path);   // once: pipes can't be read again
+    constexpr size_t place_of_bit_depth = 24;
+    if (file.size() > place_of_bit_depth && file[place_of_bit_depth] == 16)
+        return decoded<LinearPicture>(file, PNG_FORMAT_LINEAR_RGB, path);
+    // Of 8 bits, libpng would make 256 levels of light, which leaves few to shadows.
+    std::array<uint16_t, 256> light;
+    for (int i = 0; i < 256; ++i) {
+        const double shown = i / 255.0;
+        light[i] =
+            std::lround(65535 * (shown < 0.04045 ? shown / 12.92 : std::pow((shown + 0.055) / 1.055, 2.4)));
+    }
+    const RgbPicture picture = decoded<RgbPicture>(file, PNG_FORMAT_RGBA, path);
+    LinearPicture linear{picture.width, picture.height, std::vector<uint16_t>(picture.rgb.size())};
+    std::ranges::transform(picture.rgb, linear.rgb.begin(), [&](uint8_t sample) { return light[sample]; });
+    return linear;
 }
 
 void write_png(const std::string& path, const RgbPicture& picture) {

@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "scenes/room.h"
 #include "scenes/system_folder.h"
 
 namespace {
@@ -56,13 +57,19 @@ TEST(Picture, IsTheSameFromEveryKindOfFile) {
         }
 }
 
-TEST(Picture, OfAVideoKeepsItsBits) {
+TEST(Picture, OfAVideoIsLinear) {
     const SystemFolder folder;
     const std::string path = folder.path() / "ramp.png";
-    write_ramp(path.c_str(), PNG_COLOR_TYPE_RGB, 16, PNG_INTERLACE_NONE);
-    const LinearPicture picture = read_linear_png(path);
-    ASSERT_EQ(picture.rgb.size(), 3u * width * height);
-    for (int i = 0; i < 3 * width * height; ++i) ASSERT_EQ(picture.rgb[i], i / 3 % width * 257);
+    for (const int bit_depth : {8, 16}) {
+        write_ramp(path.c_str(), PNG_COLOR_TYPE_RGB, bit_depth, PNG_INTERLACE_NONE);
+        const LinearPicture picture = read_linear_png(path);
+        ASSERT_EQ(picture.rgb.size(), 3u * width * height);
+        for (int i = 0; i < 3 * width * height; ++i) {
+            const float light = picture.rgb[i] / 65535.0f,
+                        shown = bit_depth == 8 ? srgb({light, 0, 0}).r : light;
+            ASSERT_NEAR(255 * shown, i / 3 % width, 0.1) << bit_depth << " bits";
+        }
+    }
 }
 
 TEST(Picture, ThatCantBeReadIsRefusedWithTheReason) {

@@ -30,6 +30,8 @@ expect 'exposures come in any order' diff -r in_order mixed
 expect 'and so do those of a video' diff -r pair turned
 expect 'of which the brighter one is the long one' cmp pair/reference.png twice/reference.png
 expect 'and the other one counts, too' fails cmp -s pair/composed.png twice/composed.png
+"$1" vhdr --out piped <(cat ull/truth.png) <(cat hdr/reference.png) > /dev/null
+expect 'both may come through pipes' diff -r pair piped
 expect 'no picture is written over an exposure' \
   says 'would be overwritten' "$1" hdr --out hdr/../ull/../hdr ull/truth.png hdr/reference.png hdr/composed.png
 
