@@ -5,6 +5,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <memory>
+#include <utility>
 
 #include "platform/system.h"
 
@@ -13,7 +14,7 @@ struct Logger {
     LogConfig config;
     std::unique_ptr<FILE, int (*)(FILE*)> file;   // null where the host receives the lines
 };
-std::unique_ptr<Logger> logger;
+Logger* logger;   // nothing destroys it when the process ends: threads may still work then
 // When this thread began to compose its picture: 1000 times the second, and the picture's number within that
 // second, from 0 on
 thread_local int64_t dump_time;
@@ -125,11 +126,11 @@ bool ko_qv_log_init(const LogConfig& config) {
         fprintf(stderr, "KO_QV_LOGGER: External logging environment isn't provided\n");
         return false;
     }
-    logger = std::move(made);
+    logger = made.release();
     return true;
 }
 
-void ko_qv_log_deinit() { logger.reset(); }
+void ko_qv_log_deinit() { delete std::exchange(logger, nullptr); }
 
 LogLevel ko_qv_log_get_level() { return logger ? logger->config.level : LogLevel::fatal; }
 const char* ko_qv_log_get_dump_dir() { return logger ? logger->config.dump_folder.c_str() : nullptr; }

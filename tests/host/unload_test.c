@@ -1,31 +1,41 @@
-/* A host that loads the library for each picture, and unloads it at once. */
+/* A host that loads the library for each picture, and unloads it at once. The last context ends in atexit,
+ * after the library's own destructors have run. */
 #include <dlfcn.h>
 #include <stdio.h>
+#include <stdlib.h>
 
 #include "ko_qv.h"
+
+static const ko_qv_library* library;
+static ko_qv_context* context;
+static void end_context(void) {
+    if (context) library->uninit(context);
+}
 
 int main(int argc, char** argv) {
     enum { side = 64 };
     static uint8_t pixels[3][side * side * 3 / 2];
     const ko_frame frame = {pixels[0], 0, side, side, ko_frame_format_nv12, side, 0};
     ko_frame out = frame, out_postview = frame;
-    ko_qv_env no_log = {0};
+    static ko_qv_env no_log;
     const ko_qv_ull_runtime_config config = {.gain_factor_1 = 32, .gain_factor_2 = 1};
     out.data = pixels[1], out_postview.data = pixels[2];
+    atexit(end_context);
     for (int i = 0; i < 100; ++i) {
         void* const file = argc > 1 ? dlopen(argv[1], RTLD_NOW) : NULL;
         const ko_qv_library* (*const get_library)(void) =
             file ? (const ko_qv_library* (*)(void))dlsym(file, "GetQvLibrary") : NULL;
         if (!get_library) return fprintf(stderr, "The library isn't there: %s\n", dlerror()), 1;
-        const ko_qv_library* const library = get_library();
-        ko_qv_context* context;
+        library = get_library();
         ko_qv_ull* ull;
         library->init(&context, NULL, &no_log, NULL);
         if (library->ull_init(&ull, context, side, side, NULL, KO_QV_TARGET_REFERENCE_V2) ||
             library->ull_compose(ull, &out, &out_postview, &frame, &frame, 1, &config))
             return fprintf(stderr, "Picture %d isn't composed.\n", i), 1;
         library->ull_uninit(ull);
+        if (i == 99) break;
         library->uninit(context);
+        context = NULL;
         dlclose(file);
     }
     return 0;
