@@ -68,7 +68,7 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         require(same(picture.luma.size(), ull->size), "The frames have another size than the pipeline.");
         require(small.luma.width <= ull->size.width && small.luma.height <= ull->size.height,
                 "The postviews are larger than the frames.");
-        std::array<Frame, 10> input_room, small_room;   // the first frame is at hand even without memory
+        std::array<Frame, 10> input_room, small_room;   // the reference is at hand even without memory
         const std::span inputs(input_room.data(), count), small_inputs(small_room.data(), count);
         for (int i = 0; i < count; ++i) {
             inputs[i] = nv12_view(frames[i]);
@@ -91,8 +91,9 @@ ko_qv_err ko_qv_ull_compose(ko_qv_ull* ull, ko_frame* out, ko_frame* out_postvie
         const ko_qv_err status = bypass ? KO_QV_ERR_NONE : guarded(tag, compose, "ko_qv_ull_compose");
         if (bypass || status) {
             LOG_INFO(tag, "Bypassing ULL.");
-            copy(inputs[0], picture);
-            copy(small_inputs[0], small);
+            const size_t reference = ull->reference(*config, count);
+            copy(inputs[reference], picture);
+            copy(small_inputs[reference], small);
         }
         if (is_on(UllDump::output)) ko_qv_log_ko_frame("OUTPUT", {picture});
         if (is_on(UllDump::output_postview)) ko_qv_log_ko_frame("OUTPUT_PV", {small});

@@ -9,7 +9,7 @@
 
 // Tuning record 707, as it is stored, with the defaults of version 2
 struct UllTuning {
-    uint16_t level = 1;   // 0: the first frame is the result
+    uint16_t level = 1;   // 0: the reference is the result
     uint8_t deghost_strength = 128, luma_nr_strength = 144, chroma_nr_strength = 255;
     uint8_t enhancement_strength = 128;
     // The sensor's noise, of white: slope * gain / 2^16 + offset / 2^15
@@ -28,7 +28,9 @@ struct ko_qv_ull {
         : tuning(tuning), size(size), to_postview(to_postview) {}
     virtual ~ko_qv_ull() = default;
 
-    // The first frame is the reference. All have the picture's size and are only read.
+    // Which of so many frames the picture looks like, and shows where nothing is composed
+    virtual size_t reference(const ko_qv_ull_runtime_config&, size_t /* frames */) const { return 0; }
+    // All frames have the picture's size and are only read.
     virtual void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
                          Nv12<uint8_t> picture) const = 0;
 

@@ -1,5 +1,6 @@
 #include "pipelines/still/ull_v1.h"
 
+#include <algorithm>
 #include <bit>
 #include <string>
 
@@ -65,9 +66,17 @@ static void dump(const std::string& name, const Frame& frame, const ko_qv_ull_ru
          c.info4, c.info5, c.info6});
 }
 
+// The first frame that the host doesn't leave out, else the first
+size_t UllV1::reference(const ko_qv_ull_runtime_config& config, size_t frames) const {
+    const uint32_t* const ignored = config.ignore_frames;
+    const size_t first = ignored ? std::find(ignored, ignored + frames, 0u) - ignored : 0;
+    return first < frames ? first : 0;
+}
+
 void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
                     Nv12<uint8_t> picture) const {
     const StepTimer timer("UllTotal", 99);
+    const Frame& first = frames[reference(config, frames.size())];
     if (frames.size() > most_frames_) {
         LOG_WARNING(tag,
                     "Maximum number of input frames (%zu) has been exceeded. Excess frames will be ignored.",
@@ -79,7 +88,7 @@ void UllV1::compose(std::span<const Frame> frames, const ko_qv_ull_runtime_confi
         dump("in" + std::to_string(i), frames[i], config);
         if (!config.ignore_frames || !config.ignore_frames[i]) burst.push_back(frames[i]);
     }
-    if (burst.empty()) burst.push_back(frames[0]);
+    if (burst.empty()) burst.push_back(first);   // none of those that are used is left
 
     const std::unique_ptr<UllV1Composition> composition = target_(burst);
     if (!config.ignore_frames) {   // else the host has aligned them

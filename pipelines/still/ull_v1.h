@@ -44,6 +44,7 @@ inline constexpr size_t ull_v1_ipu_frames = 3;   // at most
 struct UllV1 : ko_qv_ull {
     UllV1(const UllTuning& tuning, ZelSize size, UllV1Target target, size_t most_frames)
         : ko_qv_ull(tuning, size, zelInterLinear), target_(std::move(target)), most_frames_(most_frames) {}
+    size_t reference(const ko_qv_ull_runtime_config& config, size_t frames) const override;
     void compose(std::span<const Frame> frames, const ko_qv_ull_runtime_config& config,
                  Nv12<uint8_t> picture) const override;
 

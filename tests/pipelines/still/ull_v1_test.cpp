@@ -74,6 +74,21 @@ TEST_F(LowLight, FramesThatAreLeftOutLeaveNoTrace) {
     EXPECT_EQ(composed(pair), alone);
 }
 
+TEST_F(LowLight, AFrameThatIsLeftOutStandsInForNothing) {
+    Burst burst = noisy_burst(std::vector<double>(9));
+    const std::vector<uint8_t> last = composed(burst, {1, 1, 1, 1, 1, 1, 1, 1, 0});
+    std::swap(burst.frames[0], burst.frames[8]);
+    EXPECT_EQ(composed(burst, {0, 1, 1, 1, 1, 1, 1, 1, 1}), last);
+
+    const std::vector<uint8_t> switched_off = qvf(707, UllTuning{.level = 0});
+    const ko_qv_binary_data tuning{switched_off.data(), uint32_t(switched_off.size())};
+    const uint32_t ignored[9] = {1, 1};
+    config.ignore_frames = ignored;
+    ASSERT_EQ(compose(context, KO_QV_TARGET_CPU, burst, config, &tuning), 0);
+    EXPECT_TRUE(same_samples(*burst.out, pixels(burst.frames[2])));
+    EXPECT_TRUE(same_samples(*burst.out_postview, pixels(burst.postviews[2])));
+}
+
 TEST_F(LowLight, EightFramesAreTheMost) {
     Burst burst = noisy_burst(std::vector<double>(9));
     const std::vector<uint8_t> nine = composed(burst, std::vector<uint32_t>(9));
