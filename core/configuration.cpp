@@ -67,4 +67,4 @@ Configuration ko_qv_read_config(const ko_qv_env* env) {
 bool ko_qv_log_timestamp_enabled() { return step_timing; }
 uint32_t ko_qv_log_get_dump_mask() { return dump_mask; }
 bool ko_qv_log_vhdr_compose_enabled() { return vhdr_trace; }
-void clear_switches() { step_timing = false, dump_mask = 0; }
+void clear_switches() { step_timing = vhdr_trace = false, dump_mask = 0; }

@@ -15,4 +15,4 @@ Configuration ko_qv_read_config(const ko_qv_env* env);
 bool ko_qv_log_timestamp_enabled();      // `timestamp`: the steps of pipelines are timed
 uint32_t ko_qv_log_get_dump_mask();      // `dump`, hexadecimal: each pipeline gives the bits a meaning
 bool ko_qv_log_vhdr_compose_enabled();   // `print_vhdr_compose`
-void clear_switches();                   // the first two
+void clear_switches();

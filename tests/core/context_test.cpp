@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/configuration.h"
 #include "core/error.h"
 #include "core/frame.h"
 #include "core/log.h"
@@ -53,6 +54,17 @@ TEST(Context, StepsAndRunsAreTimed) {
                        "Running time sigma: 1.000000 [ms]\n"),
               std::string::npos)
         << log;
+}
+
+TEST(Context, WhatOneConfigurationSwitchesOnEndsWithIt) {
+    const SystemFolder folder("timestamp=on\ndump=1\nprint_vhdr_compose=on\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    EXPECT_TRUE(ko_qv_log_timestamp_enabled() && ko_qv_log_get_dump_mask() &&
+                ko_qv_log_vhdr_compose_enabled());
+    ko_qv_uninit(context);
+    EXPECT_FALSE(ko_qv_log_timestamp_enabled() || ko_qv_log_get_dump_mask() ||
+                 ko_qv_log_vhdr_compose_enabled());
 }
 
 TEST(Context, AnHourOfVideoLogsFewLines) {
