@@ -184,8 +184,9 @@ extern KO_QV_API const ko_qv_opencl_source ko_qv_opencl_sources[];
 
 typedef struct ko_qv_context ko_qv_context;
 
-/* Sets *context to null on failure. Any interface may be null; without `env` the host receives no log. One
- * context serves all pipelines. Of several, the first alone has a log, until any of them ends.
+/* Sets *context to null on failure. Any interface may be null; without `env` the host receives no log. They
+ * are read where they are until ko_qv_uninit, and have to stay there. One context serves all pipelines. Of
+ * several, the first alone has a log, until any of them ends.
  *
  * Reads the text file qv.cfg in the folder that the environment variable KO_QV_SYSTEM_DIR names, else in
  * /etc/ko_qv, if it is there:
@@ -342,7 +343,8 @@ typedef struct ko_qv_library {
     ko_frame* (*alloc_frame)(int32_t width, int32_t height, int32_t format);
     void (*free_qv_frame)(ko_qv_frame*);
     void (*free_frame)(ko_frame*);
-    /* Between frames of one size. 0, or -1 with nothing written.
+    /* Between frames of one size. 0, or -1 with nothing written. Frames made of y8 have a chroma of 0, which
+     * looks green: for grey, the host sets it to 128.
      *     to          from
      *     yuv444      yuv420, rgb_planar, rgb24, bgra32
      *     yuv420      y8, yuv444, yuv420, nv12
@@ -352,8 +354,8 @@ typedef struct ko_qv_library {
      *     bgra32      yuv444, rgb_planar, rgb24 */
     int32_t (*convert_qv_frame)(const ko_qv_frame* source, ko_qv_frame* destination);
     /* Between frames of one format: yuv420, yuv444 and rgb_planar with model 0. Models 1 and 2 compute as the
-     * camera's geometric distortion correction (GDC) does, for yuv420 and nv12. 0, or 1 with nothing written.
-     */
+     * camera's geometric distortion correction (GDC) does, for yuv420 and nv12. 0, or 1 with nothing written,
+     * unless memory ran out on the way. */
     int32_t (*scale_frame)(const ko_qv_frame* source, ko_qv_frame* destination, int32_t interpolation,
                            int32_t model);
     ko_qv_err (*vhdr_v2_init)(ko_qv_vhdr**, ko_qv_context*, int32_t, int32_t, const ko_qv_binary_data*,
