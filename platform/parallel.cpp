@@ -12,6 +12,10 @@ namespace {
 std::atomic<bool> tbb_was_used{false}, tbb_is_lost{false};
 [[maybe_unused]] const int at_fork =
     pthread_atfork(nullptr, nullptr, [] { tbb_is_lost = tbb_was_used.load(); });
+// Functions that the host gave to `atexit` may run after oneTBB's own end.
+struct End {
+    ~End() { tbb_is_lost = true; }
+} at_end;
 
 // At its start, oneTBB loads libraries. A child that is made meanwhile may crash where it loads one itself,
 // such as OpenCL's. So forks wait.

@@ -20,6 +20,7 @@ template <class Body> void parallel_for_bands(int count, int band, const Body& b
     parallel_for((count + band - 1) / band, [&](int i) { body(i * band, std::min((i + 1) * band, count)); });
 }
 
-// To be asked before each use of oneTBB, for threads or for memory. It is lost to a child (fork) of a process
-// that had used it: the threads don't exist there, and nobody gives back the locks that they held.
+// To be asked before each use of oneTBB, for threads or for memory. It is lost when the process ends, and to
+// a child (fork) of a process that had used it: the threads don't exist there, and nobody gives back the
+// locks that they held.
 bool may_use_tbb();

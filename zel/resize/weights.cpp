@@ -47,7 +47,9 @@ static void lanczos(int lobes, const std::vector<float>& table, int per_unit, fl
 }
 
 void zelResizeLanczosWeights(int lobes, float share, float* weights) {
-    static const std::vector<float> two = lanczos_table(2, 200), three = lanczos_table(3, 100);
+    // Nothing destroys them when the process ends: threads may still work then.
+    static const std::vector<float>& two = *new std::vector(lanczos_table(2, 200));
+    static const std::vector<float>& three = *new std::vector(lanczos_table(3, 100));
     const auto fill = zelDispatchLevel == zelCpuLevelPortable ? lanczos<double> : lanczos<float>;
     fill(lobes, lobes == 2 ? two : three, lobes == 2 ? 200 : 100, share, weights);
 }
