@@ -24,7 +24,7 @@ float* zelImgMalloc_32f_c1(int width, int height, int* step);
 void zelImgFree(void* image);
 
 // The first multiple of `alignment`, a power of two, at or after p.
-inline void* zelAlignPtr(void* p, uint32_t alignment) {
+[[gnu::always_inline]] inline void* zelAlignPtr(void* p, uint32_t alignment) {
     const uintptr_t mask = uintptr_t{alignment} - 1;
     return static_cast<char*>(p) + (-reinterpret_cast<uintptr_t>(p) & mask);
 }

@@ -6,10 +6,10 @@
 inline constexpr uint32_t zelMxcsrRounding = 0x6000, zelMxcsrTowardZero = 0x6000;
 inline constexpr uint32_t zelMxcsrFlushToZero = 0x8000;   // results that are too small for a normal number
 
-inline uint32_t zelGetMxcsr() { return _mm_getcsr(); }
+[[gnu::always_inline]] inline uint32_t zelGetMxcsr() { return _mm_getcsr(); }
 
 // Reserved bits are left out: setting one stops the process.
-inline void zelSetMxcsr(uint32_t value) { _mm_setcsr(value & 0xFFFF); }
+[[gnu::always_inline]] inline void zelSetMxcsr(uint32_t value) { _mm_setcsr(value & 0xFFFF); }
 
 // Sets the bits of the mask alone and returns the register as it was.
 inline uint32_t zelSetMxcsrMasked(uint32_t value, uint32_t mask) {

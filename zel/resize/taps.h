@@ -9,7 +9,9 @@ struct ZelResizeColumns {
     const float* weights;
     int64_t distance;   // from the weights of one neighbour to those of the next
 
-    ZelResizeColumns from(int column) const { return {taps, index + column, weights + column, distance}; }
+    [[gnu::always_inline]] ZelResizeColumns from(int column) const {
+        return {taps, index + column, weights + column, distance};
+    }
 };
 
 template <class Sample>
