@@ -1,6 +1,7 @@
 #include "spare/border.h"
 
 #include <bit>
+#include <vector>
 
 #include "core/error.h"
 #include "core/numbers.h"

@@ -237,8 +237,8 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     const int length = settings.top_ramp_length, start = first_white;
     // The channel that is white most often tells: others may be so in a lamp alone, or in whoever moves, and
     // would match too much.
-    const auto not_white = [&](int channel) { return reference[channel][start - 1]; };
-    const int top = tables.match[std::ranges::min({0, 1, 2}, {}, not_white)][start];
+    const auto is_whiter = [&](int a, int b) { return reference[a][start - 1] < reference[b][start - 1]; };
+    const int top = tables.match[std::min({0, 1, 2}, is_whiter)][start];
     for (ByteTable& levels : tables.match) {
         levels[start] = std::min<int>(levels[start], top);
         const float step = (top - levels[start]) / static_cast<float>(length);

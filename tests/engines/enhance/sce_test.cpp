@@ -169,7 +169,8 @@ TEST(Sce, MoreLightMakesPicturesBrighter) {
         double last = 0;
         for (int white = 50; white <= 140; white += 2) {
             Nv12Image picture = flat({256, 64}, 128);
-            picture.luma = picture_of<uint8_t>({256, 64}, [&](int x, int) { return level(x, white); });
+            picture.luma =
+                picture_of<uint8_t>({256, 64}, [&, level = level](int x, int) { return level(x, white); });
             ko_qv_sce(settings_at(1, 200), picture);
             double sum = 0;
             for (int x = 0; x < 256; ++x) sum += picture.luma->row(32)[x];

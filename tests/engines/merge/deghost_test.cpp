@@ -144,7 +144,7 @@ TEST(Deghost, PixelsThatMovedDoNotCountUnlessAllDid) {
     Nv12Image reference = flat(size, 128), frame = flat(size, 128);
     reference.luma = picture_of<uint8_t>(size, [](int, int) { return 100; });
     for (const auto& [moved, counted] : {std::pair{0, 800}, {16, 480}, {40, 800}}) {
-        frame.luma = picture_of<uint8_t>(size, [&](int x, int) { return x < moved ? 200 : 100; });
+        frame.luma = picture_of<uint8_t>(size, [moved = moved](int x, int) { return x < moved ? 200 : 100; });
         EXPECT_EQ(scene_at_rest(reference, frame, params(true)).pixels, counted) << moved << " columns moved";
     }
 }
