@@ -13,6 +13,7 @@
 
 TEST(Context, HostMemoryTakesBothFunctions) {
     static int allocated, freed;
+    allocated = freed = 0;
     ko_qv_acceleration_api acceleration{};
     ko_qv_memory_callbacks memory = {[](void*, uint32_t size) { return ++allocated, malloc(size); },
                                      [](void*, void* block, uint32_t) { ++freed, free(block); }};

@@ -84,7 +84,7 @@ expect '--out names the folder' simple ../before.png --out named
 expect 'where the picture is' test -e box/named/composed.png
 
 mkdir temporary taken taken/composed.png
-for place in /proc /nowhere; do
+for place in /proc /nowhere/at/all; do
   expect "a missing place for temporary files is told: $place" \
     says 'No temporary folder' env TMPDIR=$place "$1" hdr --size 160x120
 done

@@ -139,7 +139,7 @@ TEST(LogAndDump, FilesGoToTheFolderThatTheConfigurationNames) {
         std::string configuration;
         int files;
     } cases[] = {{"without a log", there, 0},
-                 {"a missing folder", "log_dest=0\ndirname=/nowhere\n", 0},
+                 {"a missing folder", "log_dest=0\ndirname=/nowhere/at/all\n", 0},
                  {"a folder", "log_dest=0\n" + there, 4}};
     for (const auto& [name, configuration, files] : cases) {
         const SystemFolder folder("dump=2908\n" + configuration);
