@@ -5,6 +5,9 @@
 #include "core/configuration.h"
 #include "zel/core/cpu.h"
 
+// Hosts scale frames without a context, too.
+[[maybe_unused]] static const ZelStatus at_start = zelInit();
+
 void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
                 ko_qv_memory_callbacks* memory) {
     constexpr char tag[] = "KO_QV_INIT";

@@ -53,12 +53,25 @@ static void expect(int condition, const char* what) {
     if (!condition) fprintf(stderr, "failed: %s\nlog: %s\n", what, received), ++failures;
 }
 
+/* Scales noise, which shows the smallest difference. */
+enum { whole = 64, part = 40 };
+static void scale(uint8_t (*planes)[part * part]) {
+    static uint8_t noise[whole * whole];
+    const ko_qv_frame from = {whole, whole, whole, ko_qv_frame_format_yuv444, 0, {noise, noise, noise}};
+    ko_qv_frame to = {part, part, part, ko_qv_frame_format_yuv444, 0, {planes[0], planes[1], planes[2]}};
+    uint32_t random = 1;
+    for (int i = 0; i < whole * whole; ++i) noise[i] = (random = random * 1664525 + 1013904223) >> 24;
+    GetQvLibrary()->scale_frame(&from, &to, ko_qv_interpolation_linear, 0);
+}
+
 int main(void) {
+    static uint8_t before[3][part * part], after[3][part * part];
     const char* line = "[E][KO_QV_HDR::] HDR instance not set.";
     if (!mkdtemp(folder)) return 1;
     setenv("KO_QV_SYSTEM_DIR", folder, 1);
     setenv("KO_QV_DUMP_DIR", folder, 1);
 
+    scale(before);
     expect(starts(NULL, NULL) && strstr(received, line), "without a configuration the host receives the log");
     expect(starts("log_dest=0\n", "qv.log") && strstr(received, line), "the log goes to a file");
     if (!freopen(path("console"), "w", stdout)) return 1;
@@ -66,6 +79,9 @@ int main(void) {
     expect(starts("log_dest=0\nfilename=/nowhere/at/all\n", NULL),
            "a log that can't be opened stops nothing");
     expect(starts("\x01\xFF=\n====\nlog_dest=99\ndump=zz\n", NULL), "nonsense stops nothing");
+
+    scale(after);
+    expect(!memcmp(before, after, sizeof before), "frames are scaled alike before and after a context");
 
     ko_qv_init(NULL, NULL, NULL, NULL);
     ko_qv_uninit(NULL);
