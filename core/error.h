@@ -1,6 +1,7 @@
 // Inside the library, work that cannot go on throws an Error. `guarded` stands around what exported functions
 // do: it logs the sentence and gives the host the status.
 #pragma once
+#include <cfenv>
 #include <stdexcept>
 #include <type_traits>
 
@@ -29,10 +30,23 @@ inline void check(ZelStatus status) {
 // Logs the exception being handled and returns its status.
 ko_qv_err report_exception(const char* tag, const char* function);
 
+// A host's thread may round another way, or get a signal for a division by 0, which is nothing unusual here.
+// It has its own settings back in the end.
+class UsualArithmetic {
+  public:
+    UsualArithmetic() { std::fegetenv(&before_), std::fesetenv(FE_DFL_ENV); }
+    ~UsualArithmetic() { std::fesetenv(&before_); }
+    UsualArithmetic(const UsualArithmetic&) = delete;
+
+  private:
+    std::fenv_t before_;
+};
+
 // The body returns nothing, or a status of its own. Calls in lambdas pass the name of the function around
 // them.
 template <class Body>
 ko_qv_err guarded(const char* tag, const Body& body, const char* function = __builtin_FUNCTION()) {
+    const UsualArithmetic here;
     try {
         if constexpr (std::is_void_v<decltype(body())>) {
             body();

@@ -49,8 +49,10 @@ void parallel_for(int count, void (*call)(const void* body, int index), const vo
     [[maybe_unused]] static const bool is_started = start_tbb();
     const auto loop = [=] {
         // An error in one body ends the loop around it, but none of the loops inside other bodies: these
-        // would return half done, as if all were well.
-        tbb::task_group_context context(tbb::task_group_context::isolated);
+        // would return half done, as if all were well. All threads round as this one does, not as it did when
+        // its first loop began.
+        tbb::task_group_context context(tbb::task_group_context::isolated,
+                                        tbb::task_group_context::fp_settings);
         const auto run = [=](int index) {
             const InLoop here;
             call(body, index);

@@ -1,12 +1,15 @@
 #include "pipelines/still/hdr.h"
 
+#include <fenv.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <thread>
 
 #include "core/error.h"
 #include "core/frame.h"
 #include "core/scale.h"
+#include "platform/parallel.h"
 #include "scenes/qvf.h"
 #include "scenes/room.h"
 #include "scenes/soft_ipu.h"
@@ -407,6 +410,22 @@ TEST_P(EveryHdr, EqualFramesKeepTheirBrightness) {
         for (int x = 0; x < width; ++x)
             difference += luma_at(*burst.out, x, y) - luma_at(burst.frames[1], x, y);
     EXPECT_LT(std::abs(difference / (width * height)), 0.5);
+}
+
+// Where the camera stood still, numbers are divided by 0.
+TEST_P(EveryHdr, AHostsRoundingAndSignalsStayItsOwn) {
+    const Burst burst = shifted_bracket(0, 0);
+    ko_qv_hdr hdr(target, {});
+    ASSERT_EQ(compose(burst, &hdr), 0);
+    const std::vector<uint8_t> usual = pixels(*burst.out);
+    std::thread([&] {
+        feclearexcept(FE_ALL_EXCEPT);   // The thread begins with what others have raised.
+        fesetround(FE_UPWARD), feenableexcept(FE_DIVBYZERO);
+        parallel_for(2, [](int) {});   // as a host does that runs on oneTBB, too
+        EXPECT_EQ(compose(burst, &hdr), 0);
+        EXPECT_TRUE(fegetround() == FE_UPWARD && fegetexcept() == FE_DIVBYZERO);
+    }).join();
+    EXPECT_TRUE(same_samples(*burst.out, usual));
 }
 
 // Any target, one step of which fails by an error of the library's or of the system's.
