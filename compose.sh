@@ -4,6 +4,9 @@
 set -eu
 root=$(cd "$(dirname "$0")" && pwd)
 "$root/install.sh" g++ cmake ninja-build libtbb-dev libpng-dev opencl-headers
+# A build folder that was moved or copied along with this one would take the sources from the old place.
+home=$(grep -s ^CMAKE_HOME_DIRECTORY: "$root/build/CMakeCache.txt" || :)
+[ "$root" -ef "${home#*=}" ] || rm -f "$root"/build/{build.ninja,CMakeCache.txt}
 [ -e "$root/build/build.ninja" ] || cmake -S "$root" --preset release -D BUILD_TESTING=OFF > /dev/null
 cmake --build "$root/build" --target qv_compose
 

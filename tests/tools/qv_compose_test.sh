@@ -82,6 +82,9 @@ expect "which doesn't stand beside another scene's truth" \
   test -e box/out/truth.png -a -e box/out/burst/composed.png -a ! -e box/out/burst/truth.png
 expect '--out names the folder' simple ../before.png --out named
 expect 'where the picture is' test -e box/named/composed.png
+echo CMAKE_HOME_DIRECTORY:INTERNAL=/nowhere > box/build/CMakeCache.txt && touch box/build/build.ninja
+expect 'it builds a copied folder' simple --size 64x48
+expect 'without what was built elsewhere' test ! -e box/build/build.ninja
 
 mkdir temporary taken taken/composed.png
 for place in /proc /nowhere/at/all; do
