@@ -2,7 +2,7 @@
 # Composes a made-up burst of noisy frames and leaves the pictures in out/; with your own frames, in out/burst/.
 # Options go to qv_compose.
 set -eu
-root=$(cd "$(dirname "$0")" && pwd)
+root=$(realpath "$(dirname "$0")")
 "$root/install.sh" g++ cmake ninja-build libtbb-dev libpng-dev opencl-headers
 # A build folder that was moved or copied along with this one would take the sources from the old place.
 home=$(grep -s ^CMAKE_HOME_DIRECTORY: "$root/build/CMakeCache.txt" || :)
