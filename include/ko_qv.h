@@ -368,11 +368,7 @@ KO_QV_API const ko_qv_library* GetQvLibrary(void);
 
 /* Hosts with 32-bit pointers rely on these sizes. */
 #if UINTPTR_MAX == 0xFFFFFFFF
-#ifdef __cplusplus
-#define KO_QV_SIZE(type, bytes) static_assert(sizeof(type) == bytes, #type)
-#else
-#define KO_QV_SIZE(type, bytes) _Static_assert(sizeof(type) == bytes, #type)
-#endif
+#define KO_QV_SIZE(type, bytes) typedef char type##_has_##bytes##_bytes[sizeof(type) == bytes ? 1 : -1]
 KO_QV_SIZE(ko_frame, 28);
 KO_QV_SIZE(ko_qv_frame, 32);
 KO_QV_SIZE(ko_qv_binary_data, 8);
