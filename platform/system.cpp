@@ -10,8 +10,9 @@
 #include <mutex>
 #include <stdexcept>
 
+// Whoever starts a host that has more rights than they (set-user-ID) must not tell it which files to write.
 static std::string folder(const char* variable, const char* otherwise) {
-    const char* const chosen = getenv(variable);
+    const char* const chosen = secure_getenv(variable);
     return chosen && *chosen ? chosen : otherwise;
 }
 std::string system_folder() { return folder("KO_QV_SYSTEM_DIR", "/etc/ko_qv"); }
