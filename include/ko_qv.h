@@ -199,7 +199,8 @@ typedef struct ko_qv_context ko_qv_context;
  *     ocl_kernel_profile=on   logs the time of every OpenCL kernel
  *     print_vhdr_compose=on   logs the settings of every pair of video HDR
  *
- * Programs that have more rights than their user (set-user-ID, file capabilities) ignore both variables. */
+ * Programs that have more rights than their user (set-user-ID, file capabilities) ignore both variables, and
+ * write to /etc/ko_qv in place of the current folder. */
 KO_QV_API void ko_qv_init(ko_qv_context** context, ko_qv_acceleration_api* acceleration, ko_qv_env* env,
                           ko_qv_memory_callbacks* memory);
 KO_QV_API void ko_qv_uninit(ko_qv_context* context);

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <pthread.h>
+#include <sys/auxv.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,8 +16,10 @@ static std::string folder(const char* variable, const char* otherwise) {
     const char* const chosen = secure_getenv(variable);
     return chosen && *chosen ? chosen : otherwise;
 }
-std::string system_folder() { return folder("KO_QV_SYSTEM_DIR", "/etc/ko_qv"); }
-std::string dump_folder() { return folder("KO_QV_DUMP_DIR", "."); }
+static constexpr char system_files[] = "/etc/ko_qv";
+std::string system_folder() { return folder("KO_QV_SYSTEM_DIR", system_files); }
+// Nor may a link in their current folder tell it.
+std::string dump_folder() { return folder("KO_QV_DUMP_DIR", getauxval(AT_SECURE) ? system_files : "."); }
 
 int64_t microseconds() {
     using namespace std::chrono;
