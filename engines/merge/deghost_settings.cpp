@@ -195,6 +195,8 @@ static ByteTable match_levels(Distribution reference, Distribution frame, int fi
         of_reference += count * level;
         of_frame += count * match[level];
     }
+    // If the reference has only black and white, all levels between them are noise, and match themselves.
+    if (reference[0] == reference[first_white - 1]) of_reference = of_frame = 1;
     if (of_reference == 0) return match;
     for (int level = 0; level <= first_white; ++level) {
         // In small pictures, at least one, and five for white: else, the few pixels of a lamp would tell what

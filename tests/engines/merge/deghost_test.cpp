@@ -129,6 +129,14 @@ TEST(Deghost, SinglePixelsTellNothing) {
     for (const int level : {200, 215, 230}) EXPECT_NEAR(match[level], level / 2, 12) << level;
 }
 
+// The lens is covered, and the small postviews show no noise. Were that of the frames to match white, black
+// would get white blotches.
+TEST(Deghost, NoiseInTheDarkStaysDark) {
+    const Histogram black{many};
+    for (const bool darker : {true, false})
+        EXPECT_LE(params(darker, black, black).tables.match[0][2], 2) << darker;
+}
+
 // If it did, somebody's white clothes would turn as bright as the lamp.
 TEST(Deghost, ALampInASmallPictureDoesNotTellWhatWhiteMatches) {
     Histogram reference{}, frame{};
