@@ -35,9 +35,9 @@ using Colour = std::array<uint8_t, 3>;
 
 struct DeghostParams;
 
-// What the reference and a darker frame show where nothing moved. Somebody who covers a cloud in one of them
-// would make all levels match too dark. So levels are matched twice: by all pixels, which shows where that
-// is, and then by the others alone.
+// What the reference and a frame show where nothing moved. Somebody who covers a cloud in one of them would
+// make all levels match wrongly. So levels are matched twice: by all pixels, which shows where that is, and
+// then by the others alone.
 struct SceneAtRest {
     RgbDistributions reference, frame;
     int pixels;                    // that were counted

@@ -40,11 +40,11 @@ static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&setti
     parallel_for(2, [&](int i) {
         const Nv12Image aligned(size);
         ko_qv_warp_host(postviews[2 * i], at_scale(motions[i].motion, x, y), aligned);
-        const Motion& motion = motions[i].motion;
-        params[i] = {settings[i], of_reference, ko_qv_calc_deghost_rgb_cdf(aligned), pixels, {}, motion};
-        if (i == 1) return;   // A bright exposure gains nothing from what follows.
-        const SceneAtRest scene = scene_at_rest(postviews[1], aligned, params[i]);
-        params[i] = {settings[i], scene.reference, scene.frame, scene.pixels, scene.white, motion};
+        const RgbDistributions of_frame = ko_qv_calc_deghost_rgb_cdf(aligned);
+        const DeghostParams first_match(settings[i], of_reference, of_frame, pixels);
+        SceneAtRest scene = scene_at_rest(postviews[1], aligned, first_match);
+        if (i == 1) scene.white = {};   // White is white in a brighter exposure, too.
+        params[i] = {settings[i], scene.reference, scene.frame, scene.pixels, scene.white, motions[i].motion};
     });
     return params;
 }

@@ -260,6 +260,25 @@ TEST_P(EveryHdr, SomebodyInRedLeavesAWhiteWall) {
             }
 }
 
+// Somebody dark leaves an evening sky, of which the bright exposure shows more than the reference. The ground
+// is the same.
+TEST_P(EveryHdr, TheGroundStaysDarkWhenSomebodyLeavesTheSky) {
+    const Surfaces surfaces(5);
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i) {
+        const auto light = [&](double x, double y) -> Rgb {
+            if (y > height / 2) return surfaces(x, y) * 0.02f;
+            return x > 480 + 40 * i ? Rgb{0.002f, 0.002f, 0.002f} : Rgb{0.45f, 0.5f, 0.6f};
+        };
+        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); }, {}, burst.frames[i]);
+    }
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    for (int y = height / 2 + 20; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            ASSERT_LE(luma_at(*burst.out, x, y), luma_at(burst.frames[2], x, y) + 8) << x << ", " << y;
+}
+
 // Even a small window tells how white looks in the dark exposure, and so what is behind somebody who passes
 // it there.
 TEST_P(EveryHdr, SomebodyLeavesASmallWindow) {
