@@ -421,3 +421,13 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
     if (!differ_by_noise(equations)) return {};
     return model.start;
 }
+
+double difference_left(const Pyramid& reference, const Pyramid& moving, const Motion& motion) {
+    const Plane<const uint8_t> here = reference.level(0);
+    std::vector<Equation> equations;
+    find_equations(here, moving.level(0), motion, grid_points(here, no_motion, 800, {0, 255}), {0, 0},
+                   equations);
+    double squares = 0;
+    for (const Equation& e : equations) squares += e.difference * e.difference;
+    return squares / equations.size();
+}

@@ -33,3 +33,6 @@ struct FitSettings {
 // ko_qv_warp_exceeds_envelope. The moving pyramid has at least the levels of the reference.
 std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& moving,
                                       const FitSettings& settings = {});
+
+// What still differs where a motion leads: a mean square that tells which of several motions fits better.
+double difference_left(const Pyramid& reference, const Pyramid& moving, const Motion& motion);

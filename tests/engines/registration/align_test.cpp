@@ -44,7 +44,7 @@ TEST(GlobalMotion, IsFoundInBurstsAndBrackets) {
         bool too_far = false;
     } cases[] = {{identity},       {moved(0.4, 0.6)},      {moved(11, -11)},
                  {moved(0, 0, 2)}, {moved(0, 0, 0, 1.01)}, {moved(0, 0, 0, 1, 40)},
-                 {moved(28, 28)},  {moved(120, 0), true}};
+                 {moved(28, 28)},  {moved(120, 0), true},  {moved(0, 36, 0, 1, 60), true}};
     const Image<uint8_t> reference = exposed(luma_of(size, identity, 700), 0, 1);
     for (const auto& [motion, too_far] : cases) {
         SCOPED_TRACE(testing::Message() << motion[1] << ", " << motion[2] << ", " << motion[5]);

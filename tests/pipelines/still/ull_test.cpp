@@ -51,6 +51,17 @@ TEST_F(Ull, BurstsLoseTheirNoise) {
     }
 }
 
+double luma_deviation(const ko_frame& frame, int columns = width) {
+    double sum = 0, squares = 0;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < columns; ++x) {
+            const int luma = luma_at(frame, x, y);
+            sum += luma, squares += luma * luma;
+        }
+    const double count = columns * height, mean = sum / count;
+    return std::sqrt(squares / count - mean * mean);
+}
+
 // Nothing there tells how the frames lie on each other.
 struct PlainWall : Ull {
     PlainWall() {
@@ -66,14 +77,7 @@ struct PlainWall : Ull {
 
 TEST_F(PlainWall, LosesItsNoise) {
     ASSERT_EQ(compose(burst, 32), 0);
-    double sum = 0, squares = 0;
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x) {
-            const int luma = luma_at(*burst.out, x, y);
-            sum += luma, squares += luma * luma;
-        }
-    const double mean = sum / (width * height);
-    EXPECT_LE(std::sqrt(squares / (width * height) - mean * mean), 0.9);
+    EXPECT_LE(luma_deviation(*burst.out), 0.9);
 }
 
 TEST_F(PlainWall, StaysGrey) {
@@ -84,6 +88,23 @@ TEST_F(PlainWall, StaysGrey) {
         for (int y = 0; y < colour.height; ++y)
             sum += std::accumulate(colour.row(y), colour.row(y) + colour.width, 0);
         EXPECT_NEAR(sum / colour.height / colour.width, 128, 0.05) << target;
+    }
+}
+
+// The edge tells how the camera moved, but nothing of a perspective.
+TEST_F(Ull, AWallWithOneEdgeLosesItsNoise) {
+    constexpr int edge = 400;
+    Burst burst(width, height, 3);
+    for (uint32_t i = 0; i < 3; ++i)
+        render(
+            [](double x, double) {
+                return Rgb{1, 1, 1} * (x < edge ? 0.4f : 0.2f);
+            },
+            {camera_motion(width, height, 3.0 * i, 0), sensor_noise(96), 10 + i}, burst.frames[i]);
+    for (const int target : {KO_QV_TARGET_CPU, KO_QV_TARGET_REFERENCE_V2}) {
+        ASSERT_EQ(::compose(context, target, burst, at_gain(96)), 0);
+        EXPECT_LT(luma_deviation(*burst.out, edge - 10), luma_deviation(burst.frames[0], edge - 10) / 3)
+            << target;
     }
 }
 
