@@ -16,10 +16,13 @@ static int variance(Plane<const uint8_t> plane, int x, int y) {
     return 9 * squares - sum * sum;
 }
 
+// The weight of a block with enough detail to tell
+static float full_vote(ZelSize blocks) { return 1.0f / ((blocks.width - 2) * (blocks.height - 2)); }
+
 Votes weigh_votes(Plane<const uint8_t> exposure, Plane<const uint8_t> detail, const MotionMemory& memory,
                   const MotionTuning& tuning) {
     const ZelSize blocks = exposure.size();
-    const float vote = 1.0f / ((blocks.width - 2) * (blocks.height - 2));
+    const float vote = full_vote(blocks);
     Image<int> variances(detail.size());
     parallel_for(detail.height, [&](int y) {
         for (int x = 0; x < detail.width; ++x) variances->row(y)[x] = variance(detail, x, y);
@@ -184,7 +187,8 @@ Vote count_votes(const std::vector<BlockVector>& vectors, const Votes& votes, co
     const float stricter = std::max(tuning.flat_thr_ratio - MotionTuning().flat_thr_ratio, 0.0f);
     if (stricter * (still.weight + votes.undecided) > moving) return none;
     const float more = std::max(motion_min_area - MotionTuning().motion_min_area(last_was_clear), 0.0f);
-    const bool few_agree = moving > few + more && outweighs(all - moving);
+    const float more_than_one = 1.5f * full_vote(blocks);   // In small pictures, one block weighs much.
+    const bool few_agree = moving > std::max(few, more_than_one) + more && outweighs(all - moving);
     if (few_agree && std::max(std::abs(x.motion), std::abs(y.motion)) <= hand) return most;
 
     // Most blocks moved farther than a hand shakes a camera. If some others agree on a smaller motion, such
@@ -192,7 +196,8 @@ Vote count_votes(const std::vector<BlockVector>& vectors, const Votes& votes, co
     // are only a few stray ones, the camera pans.
     const Histogram2D::Peak shaken = both.peak(hand);
     const float textured = 1 - votes.undecided;
-    if (shaken.weight > few * std::max(textured, 1 / 8.0f) + more && shaken.weight > all / 20)
+    const float least = std::max({few * textured, few / 8, more_than_one});
+    if (shaken.weight > least + more && shaken.weight > all / 20)
         return {true, shaken.motion, range_around(shaken.motion.x), range_around(shaken.motion.y)};
     if (!few_agree) return none;
     // Blocks on parallel lines, such as ropes before the sky, look the same all along them. They seem to have

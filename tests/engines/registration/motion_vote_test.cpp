@@ -57,6 +57,25 @@ TEST(MotionVote, AFastPanIsFollowedInSpiteOfStrayBlocks) {
     EXPECT_EQ(vote.motion.x, -80);
 }
 
+// Nothing but a ball before a plain wall: each of its blocks found another motion.
+TEST(MotionVote, NoBlockMovesThePictureAlone) {
+    std::vector<BlockVector> vectors(blocks.width * blocks.height);
+    Votes ball = votes(0, 0.95f);
+    for (const auto& [x, motion] :
+         {std::pair{3, BlockVector{7, -15}}, {4, {52, -8}}, {5, {32, 0}}, {6, {36, -30}}}) {
+        vectors[4 * blocks.width + x] = motion;
+        ball.weights->row(4)[x] = 1.0f / inner;
+    }
+    EXPECT_FALSE(count_votes(vectors, ball, {}, true).is_clear);
+
+    // Of 176x144 pixels, one block is a twelfth.
+    constexpr ZelSize few{6, 5};
+    vectors.assign(few.width * few.height, {36, -30});
+    const Votes one{picture_of<float>(few, [](int x, int y) { return x == 2 && y == 2 ? 1 / 12.0f : 0; }),
+                    11 / 12.0f};
+    EXPECT_FALSE(count_votes(vectors, one, {}, true).is_clear);
+}
+
 // Ropes before the sky look the same wherever they are shifted along themselves.
 TEST(MotionVote, BlocksThatSlideAlongLinesDoNotAgree) {
     std::vector<BlockVector> vectors;
