@@ -19,7 +19,8 @@ struct ko_qv_warp_descr {
     int32_t channel_height = 0;   // rows of the frame that a row of blocks needs, once there is a motion
 };
 
-// The format of its coordinates: 2 on units that want 10 fraction bits, 0 on others and without one (4 bits).
+// The format of its coordinates in HDR: 2 on units that want 10 fraction bits, 0 on others and without one
+// (4 bits). In low light it is always 2.
 int32_t ko_qv_isp_warp_mode(const ko_qv_acceleration_api* unit);
 inline int fraction_bits(int32_t mode) { return mode == 2 ? 10 : 4; }
 

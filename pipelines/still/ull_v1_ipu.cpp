@@ -73,7 +73,7 @@ std::vector<GlobalMotion> UllV1Ipu::align() {
     std::vector<uint32_t> moved;   // those that the unit has to warp, by the grids in this order
     for (size_t i = 0; i < motions.size(); ++i) {
         auto& [motion, is_lost] = motions[i];
-        const int32_t mode = ko_qv_isp_warp_mode(unit_.context->acceleration);
+        constexpr int32_t mode = 2;   // On every unit, this program reads 10 fraction bits.
         is_lost = is_lost || !ko_qv_warp_calc_coordinates(unit_.grids[moved.size()], size, motion, mode);
         if (is_lost) continue;
         addresses_[usable.size()] = addresses_[i + 1];

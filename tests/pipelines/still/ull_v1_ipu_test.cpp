@@ -91,6 +91,15 @@ TEST_F(LowLightIpu, WhenProgramsRunAndWhatTheyDoToTheirWorkingMemoryDoesNotMatte
     EXPECT_TRUE(same_samples(burst.frames[1], second));
 }
 
+TEST_F(LowLightIpu, FramesAreWarpedAlikeOnEveryUnit) {
+    const Burst burst = noisy_burst({0, 3, -2});
+    ASSERT_EQ(compose(burst), 0);
+    const std::vector<uint8_t> picture = pixels(*burst.out);
+    unit.functions()->isp_platform = 47192;
+    ASSERT_EQ(compose(burst), 0);
+    EXPECT_TRUE(same_samples(*burst.out, picture));
+}
+
 TEST_F(LowLightIpu, SmallPicturesAreComposed) {
     EXPECT_EQ(compose(::noisy_burst({64, 64}, {0, 1, -1})), 0);
     EXPECT_EQ(compose(::noisy_burst({100, 80}, {0, 1, -1})), 0);
