@@ -50,16 +50,19 @@ void log_motions(const char* tag, std::span<const GlobalMotion> motions) {
 }
 
 void log_pyramids(std::span<const Frame> frames, std::span<const Histogram> histograms) {
-    const ZelSize size = frames[1].luma.size(), room{size.width, size.height * 3 / 2};
-    for (int i = 0; i < 4; ++i) {
-        const int outer = i / 2 * 2, shown = i % 2 ? 1 : outer;
-        const std::array tones = even_tones(histograms[1], histograms[outer]);
-        const Image<uint8_t> pyramid(room);
-        memset(pyramid->data, 0, size_t(pyramid->stride) * room.height);
-        ko_qv_build_multires_pyramid(frames[shown].luma, pyramid_depth(size), pyramid, &tones[shown != 1]);
-        ko_qv_log_ko_frame(("pyramid_0" + std::to_string(i + 1)).c_str(),
-                           {{Layout::grey, 1, room, {pyramid}}});
-    }
+    guarded("KO_QV_HDR", [&] {   // A narrow picture's smaller levels may find no room.
+        const ZelSize size = frames[1].luma.size(), room{size.width, size.height * 3 / 2};
+        for (int i = 0; i < 4; ++i) {
+            const int outer = i / 2 * 2, shown = i % 2 ? 1 : outer;
+            const std::array tones = even_tones(histograms[1], histograms[outer]);
+            const Image<uint8_t> pyramid(room);
+            memset(pyramid->data, 0, size_t(pyramid->stride) * room.height);
+            ko_qv_build_multires_pyramid(frames[shown].luma, pyramid_depth(size), pyramid,
+                                         &tones[shown != 1]);
+            ko_qv_log_ko_frame(("pyramid_0" + std::to_string(i + 1)).c_str(),
+                               {{Layout::grey, 1, room, {pyramid}}});
+        }
+    });
 }
 
 void log_levels(const std::string& name, Plane<const uint8_t> pyramid, std::span<const ZelRect> levels) {

@@ -151,6 +151,16 @@ TEST(LogAndDump, FilesGoToTheFolderThatTheConfigurationNames) {
     }
 }
 
+// Pyramids of such a narrow picture can't be dumped.
+TEST(LogAndDump, ADumpThatFailsDoesNotCostThePicture) {
+    const Burst burst = bracket(Room(80, 300, 3), identity, identity, 0, 1);
+    const SystemFolder folder("log_dest=0\ndump=1\n");
+    ko_qv_context* context;
+    ko_qv_init(&context, nullptr, nullptr, nullptr);
+    EXPECT_EQ(hdr(context, burst), 0);
+    ko_qv_uninit(context);
+}
+
 TEST(LogAndDump, ErrorsNameTheFunctionThatTheHostCalled) {
     const SystemFolder folder("log_dest=0\nprint_func_name=on\n");
     ko_qv_context* context;
