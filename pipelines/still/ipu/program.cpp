@@ -78,7 +78,7 @@ LoadedIpuProgram IpuProgram::load() {
     demand(is_lasting ? !unit.load_extension(host, binary_, binary_size_, &firmware, 3)
                       : unit.load_firmware(host, binary_, binary_size_, &firmware) >= 0,
            "Failed to load firmware", name);
-    LoadedIpuProgram loaded{{&unit, {firmware, is_lasting}}, {}, {}};
+    LoadedIpuProgram loaded{name, {&unit, {firmware, is_lasting}}, {}, {}};
 
     const auto map = [&](const UnitMemory<uint8_t>& memory, int index) {
         const uint32_t size = memory.get_deleter().size;
@@ -98,7 +98,7 @@ IpuRun IpuProgram::start() {
     header = {0, 0, loaded.parameters.address()};
     const auto& [unit, unload] = std::pair(loaded.program.get(), loaded.program.get_deleter());
     demand(unit->start_firmware(unit->host_handle, unload.firmware) >= 0, "Failed to start firmware",
-           ko_qv_isp_firmware_name(*unit, id_));
+           loaded.name);
     is_open_ = true;
     return {std::move(loaded), header};
 }
@@ -114,8 +114,7 @@ void IpuProgram::run(const LoadedIpuProgram& lasting) const {
     const bool was_started = enable(0) && enable(1);
     const bool is_done = was_started && unit.wait_for_extension(unit.host_handle, firmware) >= 0;
     const bool was_stopped = was_started && enable(0);
-    demand(is_done && was_stopped && header.completed == 1, "Failed to run firmware",
-           ko_qv_isp_firmware_name(unit, id_));
+    demand(is_done && was_stopped && header.completed == 1, "Failed to run firmware", lasting.name);
 }
 
 IpuRun::IpuRun(LoadedIpuProgram program, const IpuHeader& header)
@@ -130,7 +129,7 @@ void IpuRun::Wait::operator()(const ko_qv_acceleration_api* unit) const {
 void IpuRun::wait() {
     const uint32_t firmware = running_.get_deleter().firmware;
     const ko_qv_acceleration_api* const unit = running_.release();
-    if (unit->wait_for_firmware(unit->host_handle, firmware) < 0)
-        throw Error(KO_QV_ERR_GENERAL, "Failed while waiting on firmware.");
-    if (!header_.completed) throw Error(KO_QV_ERR_GENERAL, "Firmware stalled.");
+    demand(unit->wait_for_firmware(unit->host_handle, firmware) >= 0, "Failed while waiting on firmware",
+           program_.name);
+    demand(header_.completed, "Firmware stalled:", program_.name);
 }

@@ -53,6 +53,7 @@ struct LoadedIpuProgram {
         bool is_lasting;
         void operator()(const ko_qv_acceleration_api* unit) const;
     };
+    const char* name;
     std::unique_ptr<const ko_qv_acceleration_api, Unload> program;
     IpuMapping parameters, tables;
 };
