@@ -35,7 +35,7 @@ ko_qv_err ko_qv_ull_init(ko_qv_ull** ull, ko_qv_context* context, int32_t width,
     if (ull) *ull = nullptr;
     return guarded(tag, [&] {
         require(ull, "Pointer to ULL instance is not set");
-        require(context, "QV context not set");
+        require(context || target == KO_QV_TARGET_CPU, "QV context not set");
         require(width > 1 && height > 1, "The frame size is not valid.");
         *ull = made_for(target, context, {width, height}, tuning);
     });

@@ -193,7 +193,9 @@ TEST_F(Ull, MissingArgumentsAreRefused) {
     const Burst burst(width, height, 2);
     const ko_qv_ull_runtime_config config{};
     ko_qv_ull* ull;
-    ASSERT_EQ(ko_qv_ull_init(&ull, context, width, height, nullptr, KO_QV_TARGET_CPU), 0);
+    EXPECT_EQ(ko_qv_ull_init(&ull, nullptr, width, height, nullptr, KO_QV_TARGET_GPU_V2), KO_QV_ERR_ARGUMENT);
+    // The processor needs no context.
+    ASSERT_EQ(ko_qv_ull_init(&ull, nullptr, width, height, nullptr, KO_QV_TARGET_CPU), 0);
     for (int missing = 0; missing < 6; ++missing) {
         const auto given = [&](int i, auto* argument) { return i == missing ? nullptr : argument; };
         EXPECT_EQ(ko_qv_ull_compose(given(0, ull), given(1, burst.out), given(2, burst.out_postview),
