@@ -94,16 +94,12 @@ Bounds bounds_of(const Quad& quad) {
 }
 
 Span span_of(const Quad& quad, int row, int first_column, int last_column) {
-    constexpr double tolerance = 1e-13;   // an edge may run through pixels
     double left = HUGE_VAL, right = -HUGE_VAL;
     const auto include = [&](double x) { left = std::min(left, x), right = std::max(right, x); };
     for (int i = 0; i < 4; ++i) {
         const Point a = quad.vertex[i], b = quad.vertex[(i + 1) % 4];
-        if (std::min(a.y, b.y) > row || std::max(a.y, b.y) < row) continue;
-        if (a.y == b.y)
-            include(a.x), include(b.x);
-        else
-            include(a.x + (row - a.y) * (b.x - a.x) / (b.y - a.y));
+        if (std::abs(a.y - row) <= tolerance) include(a.x);
+        if ((a.y < row) != (b.y < row)) include(a.x + (row - a.y) * (b.x - a.x) / (b.y - a.y));
     }
     left = std::max(std::ceil(left - tolerance), double(first_column));
     right = std::min(std::floor(right + tolerance), double(last_column));
@@ -111,7 +107,6 @@ Span span_of(const Quad& quad, int row, int first_column, int last_column) {
 }
 
 Span span_into(Bounds region, const RowTransform& t, int side, Span columns) {
-    constexpr double tolerance = 1e-7;   // for transforms that were rounded
     double first = columns.first, last = columns.last;
     const auto require = [&](double slope, double start) {   // side * (slope * column + start) >= 0
         const double zero = -start / slope;

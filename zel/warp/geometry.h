@@ -10,6 +10,7 @@ struct Point {
 struct Quad {
     Point vertex[4];   // in order around it
 };
+inline constexpr double tolerance = 1e-7;   // how far rounding may move a side, in pixels
 
 // Takes (x, y, 1) to a multiple of (X, Y, 1); row by row.
 struct Transform {

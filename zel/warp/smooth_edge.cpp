@@ -22,7 +22,8 @@ void zelImgWarpSmoothEdge(void* data, int step, int layout_code, const Quad& qua
         const double last = std::min(std::floor(std::max(a.x, b.x)), within.right);
         for (double x = std::max(std::ceil(std::min(a.x, b.x)), within.left); x <= last; ++x) {
             const double y = (x - a.x) * slope + a.y, above = std::floor(y), below = std::ceil(y);
-            if (above == below || !(above >= within.top && below <= within.bottom)) continue;
+            if (std::min(y - above, below - y) <= tolerance) continue;   // It runs through a pixel.
+            if (!(above >= within.top && below <= within.bottom)) continue;
             const double outer = outside_is_below ? below : above, inner = above + below - outer;
             with_sample_type(layout_code, [&](auto sample) {
                 using T = decltype(sample);

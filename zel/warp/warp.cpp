@@ -63,7 +63,9 @@ ZelStatus fill(const Warp& warp, const Transform& to_source, const Quad* shape, 
     const Bounds source_region = bounds_of(src.roi), region = bounds_of(dst.roi);
     const Bounds covered = shape ? bounds_of(*shape) : region;
     const int last_column = static_cast<int>(std::min<double>(region.right, INT32_MAX));
-    const double last_row = std::min<double>({region.bottom, std::floor(covered.bottom), INT32_MAX});
+    // One more row at each end: a side may lie on it but for rounding.
+    const double first_row = std::max(region.top, std::floor(covered.top)),
+                 last_row = std::min<double>({region.bottom, std::ceil(covered.bottom), INT32_MAX});
 
     bool written = false;
     const auto write = [&](Span columns, int y) {
@@ -71,7 +73,7 @@ ZelStatus fill(const Warp& warp, const Transform& to_source, const Quad* shape, 
         sampler.write(columns.first, y, columns.last - columns.first + 1);
         written = true;
     };
-    for (double row = std::max(region.top, std::ceil(covered.top)); row <= last_row; ++row) {
+    for (double row = first_row; row <= last_row; ++row) {
         const int y = static_cast<int>(row);
         const Span columns =
             shape ? span_of(*shape, y, dst.roi.x, last_column) : Span{dst.roi.x, last_column};
@@ -138,7 +140,7 @@ ZelStatus zelImgWarpPerspectiveBody(const WarpSource& src, const WarpDestination
     if (!is_finite(to_source) || !has_area || std::abs(c[8]) <= 1e-200) return zelStsCoeffErr;
     if (!clip(warp.src)) return zelStsWrongIntersectROI;
     const Quad shape = mapped(to_source.adjugate(), warp.src.roi);
-    constexpr Bounds near{-1e9, -1e9, 1e9, 1e9};   // sides that run further miss pixels by rounding
+    constexpr Bounds near{-1e6, -1e6, 1e6, 1e6};   // sides that run further miss pixels by rounding
     if (is_convex(shape) && lies_in(shape, near)) return fill(warp, to_source, &shape, false);
     // The source region reaches up to the horizon or across it: no shape says which pixels it covers.
     return fill(warp, to_source, nullptr, true);

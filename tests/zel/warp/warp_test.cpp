@@ -242,6 +242,53 @@ TEST_P(EveryLevel, TheEdgeOfTheSourceIsShown) {
             }
 }
 
+// Sides that lie on a row or a column of pixels, but for rounding
+TEST_P(EveryLevel, RoundingLosesNoRow) {
+    const double cosine = std::cos(M_PI), sine = std::sin(M_PI), bend = 1 / (3 + 1e-8);
+    const struct {
+        ZelSize size;
+        Coefficients c;
+    } cases[] = {
+        {{9, 9}, {0.4, 0, 0, 0, 0.4, 0, 0, 0, 1}},                    // magnified
+        {{7, 8}, {cosine, -sine, 6, sine, cosine, 7, 0, 0, 1}},       // turned by 180 degrees
+        {{64, 48}, {0.25, 0, 0, 0, 0.25, -2.25, -0.004, 0.001, 1}},   // magnified, in perspective
+        {{4, 4}, {1, 0, 0, 3 * bend, 1, -6, bend, 0, 1}},             // a side that ends close to the horizon
+    };
+    for (const auto& [size, c] : cases)
+        for (bool affine : {false, true}) {
+            if (affine && c[6] != 0) continue;
+            const Exact src(size, 200);
+            Exact dst({90, 40});
+            ASSERT_EQ(warp(affine, src.plane, whole(size), dst.plane, whole({90, 40}), c), 0);
+            for (int y = 0; y < 40; ++y)
+                for (int x = 0; x < 90; ++x) {
+                    const Position p = source_of(c, {double(x), double(y)});
+                    const double inside = std::min({p.x, size.width - 1 - p.x, p.y, size.height - 1 - p.y});
+                    ASSERT_EQ(dst.plane.row(y)[x], inside > -1e-7 ? 200 : 0)
+                        << size.width << " columns: " << x << ", " << y;
+                }
+        }
+
+    // The fourth vertex of an affine warp follows from the others: it lies on row 26.
+    const Exact src({9, 24}, 200);
+    Exact dst({40, 28});
+    ASSERT_EQ(warp(true, src.plane, whole({9, 24}), {{{0, 0}, {8, 0}, {8, 23}, {0, 23}}}, dst.plane,
+                   whole({40, 28}), {{{7, 0}, {38, 0}, {38, 26}, {7, 27}}}),
+              zelStsAffineQuadChanged);
+    EXPECT_EQ(dst.plane.row(26)[20], 200);
+
+    // Nor does smoothing take such a side for a slanted one.
+    const Exact noise = noise_plane({9, 9});
+    Exact plain({9, 9}), smooth({9, 9});
+    const Corners from{{{0, 0}, {8, 0}, {8, 8}, {0, 8}}},
+        to{{{0, 1e-12}, {8, 2e-12}, {8, 8 - 1e-12}, {0, 8}}};
+    for (Exact* made : {&plain, &smooth})
+        ASSERT_EQ(warp(false, noise.plane, whole({9, 9}), from, made->plane, whole({9, 9}), to,
+                       zelInterLinear | (made == &smooth ? zelInterSmoothEdge : 0)),
+                  0);
+    EXPECT_EQ(plain.bytes, smooth.bytes);
+}
+
 // The corner of the source opposite the first lies on the horizon, or beside it by rounding.
 TEST_P(EveryLevel, SourcesMayReachTheHorizon) {
     for (int side : {4, 6, 7, 10})
