@@ -74,6 +74,7 @@ Taps<double, 4> catmull_rom(double position, int last) {
 template <class T, class Weight, int count> T mixed(const T* src, int64_t row_step, int64_t pixel_step,
                                                     const Taps<Weight, count>& across,
                                                     const Taps<Weight, count>& down) {
+    if constexpr (count == 1) return *byte_offset(src, down.at[0] * row_step + across.at[0] * pixel_step);
     constexpr bool whole = std::is_integral_v<Weight>;
     Weight value = 0;
     for (int j = 0; j < count; ++j) {

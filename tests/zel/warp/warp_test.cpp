@@ -467,6 +467,16 @@ TEST_P(EveryLevel, SmallSourcesTakeASimplerInterpolation) {
     }
 }
 
+TEST_P(EveryLevel, NearestSamplesKeepTheirBits) {
+    const float src[2][2]{{-0.0f, std::nanf("5")}, {-std::nanf("6"), 1e-45f}};
+    const double there[2][3]{{1, 0, 0}, {0, 1, 0}};
+    float dst[2][2]{};
+    ASSERT_EQ(zelImgWarpAffineBody({src, {2, 2}, 8, whole({2, 2})}, {dst, 8, whole({2, 2})},
+                                   zelWarp32f | zelWarpC1, there, zelInterNearest),
+              0);
+    EXPECT_EQ(memcmp(src, dst, sizeof src), 0);
+}
+
 TEST_P(EveryLevel, CatmullRomRepeatsTheEdges) {
     double ramp[10], out[10]{};
     for (int x = 0; x < 10; ++x) ramp[x] = 10 * x;
