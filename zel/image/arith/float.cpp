@@ -1,3 +1,4 @@
+#include "zel/core/rounding.h"
 #include "zel/core/rows.h"
 #include "zel/image/arith/operations.h"
 
@@ -22,7 +23,7 @@ ZelStatus zelImgSqr_32f_c1(const float* src, int src_step, float* dst, int dst_s
     return for_each_row(square_row, {src, src_step}, {dst, dst_step}, roi);
 }
 
-static void divide_row(const f32* a, const f32* b, f32* dst, int64_t count, bool* by_zero) {
+[[gnu::noinline]] static void divide_row(const f32* a, const f32* b, f32* dst, int64_t count, bool* by_zero) {
     int zeros = 0;
 #pragma GCC ivdep
     for (int64_t i = 0; i < count; ++i) {
@@ -36,6 +37,7 @@ ZelStatus zelImgDiv_32f_c1(const float* a, int a_step, const float* b, int b_ste
                            ZelSize roi) {
     if (const ZelStatus wrong = check(a && b && dst, roi)) return wrong;
     if (a_step < 1 || b_step < 1 || dst_step < 1) return zelStsStepErr;
+    const UsualRounding guard;
     bool by_zero = false;
     for_each_row(divide_row, {a, a_step}, {b, b_step}, {dst, dst_step}, roi, &by_zero);
     return by_zero ? zelStsDivByZero : zelStsNoErr;

@@ -239,7 +239,11 @@ TEST_P(EveryLevel, FloatsAreDividedByZeroWithAWarning) {
     const float divisors[] = {0, -0.f, -0.f, 0, 2, NAN}, dividends[] = {1, 1, -1, 0, 3, 1};
     const float expected[] = {INFINITY, INFINITY, -INFINITY, NAN, 1.5f, NAN};
     float found[6];
-    EXPECT_EQ(zelImgDiv_32f_c1(divisors, 24, dividends, 24, found, 24, {6, 1}), zelStsDivByZero);
+    const uint32_t before = zelGetMxcsr(), rounding_down = 0x2000;
+    zelSetMxcsr(rounding_down);   // with exceptions that would stop the process
+    const ZelStatus status = zelImgDiv_32f_c1(divisors, 24, dividends, 24, found, 24, {6, 1});
+    zelSetMxcsr(before);
+    EXPECT_EQ(status, zelStsDivByZero);
     for (int i = 0; i < 6; ++i)
         EXPECT_TRUE(found[i] == expected[i] || (std::isnan(found[i]) && std::isnan(expected[i]))) << i;
     EXPECT_EQ(zelImgDiv_32f_c1(divisors + 4, 4, dividends, 4, found, 4, {2, 1}), zelStsNoErr);
