@@ -87,13 +87,19 @@ ZelStatus zelMatInvert_32f(const float* src, int src_stride1, int src_stride2, f
                                         : invert_by_elimination(a, inverse, n, threshold);
     if (!found) return zelStsSingularErr;
 
-    // Only what is about to be stored shows whether the matrix was singular but for rounding.
+    // Only what is about to be stored shows whether the matrix was singular but for rounding. Rows count
+    // alike, whatever their size.
     std::transform(inverse, inverse + count, inverse, [](double x) { return static_cast<float>(x); });
+    double* const size = a;   // the largest magnitude in each row: the copy is no longer needed
+    for (int i = 0; i < n; ++i) {
+        size[i] = 0;
+        for (int j = 0; j < n; ++j) size[i] = std::max(size[i], std::abs(double{from(i, j)}));
+    }
     for (int i = 0; i < n; ++i)
         for (int j = 0; j < n; ++j) {
             double error = i == j ? -1 : 0;
             for (int k = 0; k < n; ++k) error += from(i, k) * inverse[int64_t{k} * n + j];
-            if (!(std::abs(error) < 0.001)) return zelStsSingularErr;
+            if (!(std::abs(error) * size[j] < 0.001 * size[i])) return zelStsSingularErr;
         }
     const Matrix<float> to{dst, dst_stride1, dst_stride2};
     for (int i = 0; i < n; ++i)

@@ -107,6 +107,10 @@ TEST(Matrix, InverseTimesMatrixIsIdentity) {
                 EXPECT_NEAR(sum, i / n == i % n, 1e-5) << "order " << n;
                 EXPECT_EQ(inverse[2 * i], in_place[i]);
             }
+            for (int i = 0; i < n; ++i) a[i] *= 0x1p20f;   // Rows may be of any size.
+            ASSERT_EQ(zelMatInvert_32f(a.data(), 4 * n, 4, &buffer, a.data(), 4 * n, 4, n), 0);
+            for (int i = 0; i < n * n; ++i)
+                EXPECT_FLOAT_EQ(a[i] * (i % n ? 1 : 0x1p20f), inverse[2 * i]) << "order " << n;
         }
     const Values identity{1, 0, 0, 0, 1, 0, 0, 0, 1};
     Values same(9);
