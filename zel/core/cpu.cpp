@@ -128,7 +128,7 @@ ZelStatus zelInit() {
 
 ZelStatus zelGetMaxCacheSize(int32_t* size) {
     if (!size) return zelStsNullPtrErr;
-    static const int64_t largest = std::max(largest_cache(this_cpu), largest_cache_size());
+    static const int64_t told = largest_cache(this_cpu), largest = told ? told : largest_cache_size();
     *size = static_cast<int32_t>(std::min<int64_t>(largest, INT32_MAX));
     return largest ? zelStsNoErr : zelStsUnknownCacheSize;
 }

@@ -1,5 +1,6 @@
 #include "zel/core/cpu.h"
 
+#include <cpuid.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -83,6 +84,12 @@ TEST(Cpu, TheLargestCacheIsNoSmallerThanTheFirst) {
     const ZelStatus status = zelGetMaxCacheSize(&size);
     EXPECT_EQ(status, size ? zelStsNoErr : zelStsUnknownCacheSize);
     EXPECT_GE(size, sysconf(_SC_LEVEL1_DCACHE_SIZE));
+    const int64_t told = zel::largest_cache([](uint32_t leaf, uint32_t subleaf) {
+        zel::CpuidWords words;
+        __cpuid_count(leaf, subleaf, words.eax, words.ebx, words.ecx, words.edx);
+        return words;
+    });
+    if (told) EXPECT_EQ(size, told);   // The system may count a shared cache many times.
     EXPECT_EQ(zelGetMaxCacheSize(nullptr), zelStsNullPtrErr);
 }
 
