@@ -38,7 +38,7 @@ static f32 logarithm(f32 x, ZelStatus& warning) {
     const bool negative = has_vectors ? x < 0 : __builtin_signbit(x);
     if (negative || x == 0) {
         if (has_vectors || !warning) warning = negative ? zelStsLnNegArg : zelStsLnZeroArg;
-        return negative ? __builtin_nanf("") : -__builtin_inff();
+        return negative ? -__builtin_nanf("") : -__builtin_inff();
     }
     return static_cast<f32>(__builtin_log(f64{x}));
 }

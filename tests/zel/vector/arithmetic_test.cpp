@@ -72,6 +72,7 @@ TEST_P(EveryLevel, DivisionsRootsAndLogarithmsWarnAfterAllIsWritten) {
     EXPECT_EQ(positive, zelStsNoErr);
     EXPECT_EQ(logarithms[0], -INFINITY);
     EXPECT_TRUE(std::isnan(logarithms[1]) && std::isnan(logarithms[8]));
+    EXPECT_TRUE(std::signbit(logarithms[1]));   // Conversions to integers go by it.
     EXPECT_EQ(std::isnan(logarithms[7]), portable);
     const float expected[] = {0, INFINITY, 0.6931472f, 88.72284f, -103.27893f};
     for (int i = 0; i < 5; ++i) EXPECT_EQ(logarithms[2 + i], expected[i]) << arguments[2 + i];
