@@ -7,7 +7,7 @@ namespace zel::ZEL_LEVEL {
 // Calls `store` with each value of a ramp. The portable level multiplies, the others add: `lanes` values at a
 // time, in 4 vectors.
 template <class T, class Store> static void ramp(int64_t len, T offset, T slope, const Store& store) {
-    if constexpr (!has_vectors) {
+    if (!has_vectors || __builtin_isinf(slope)) {   // Sums would keep the NaN that 0 * slope is.
         for (int64_t i = 0; i < len; ++i) store(i, i * f64{slope} + f64{offset});
         return;
     }

@@ -181,6 +181,7 @@ TEST_P(EveryLevel, RampsRoundAsTheirLevelDoes) {
     EXPECT_EQ(ramp(7, 2147483600, 10), Numbers({H - 47, H - 37, H - 27, H - 17, H - 7, H, H}));
     EXPECT_EQ(ramp(2, -3e9, 1), Numbers({L, L}));
     EXPECT_EQ(ramp(2, NAN, 1), Numbers({L, L}));
+    EXPECT_EQ(ramp(10, 3, INFINITY), Numbers({L, H, H, H, H, H, H, H, H, H}));
     for (int len = 1; len < 300; ++len) {
         std::vector<float> floats(len + 1, -7);
         ASSERT_EQ(zelVecRamp_32f(floats.data(), len, 3, 0.25f), zelStsNoErr);
