@@ -14,6 +14,11 @@ static float factor_of(const ZelResizeAxis& x, const ZelResizeAxis& y) {
 template <class Sample> static void super_sample(const Tile<Sample>& tile) {
     const ZelResizeSpec& spec = tile.spec;
     const ZelResizeAxis &x = spec.x, &y = spec.y;
+    if (x.src_length == x.dst_length && y.src_length == y.dst_length) {
+        for (int row = 0; row < tile.height; ++row)
+            std::copy_n(tile.src_row(tile.y + row) + tile.x, tile.width, tile.dst_row(row));
+        return;
+    }
     const float factor = factor_of(x, y);
     const ZelResizePeriod period{x.src_period,  x.dst_period,           x.taps,
                                  spec.index(x), spec.weights<float>(x), y.src_length != y.dst_length};
