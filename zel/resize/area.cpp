@@ -131,8 +131,10 @@ template <class Sample> static void average(const f32* sums, const ZelResizePeri
                  (by_periods<src, dst>(sums, phase, factor, to, count), true)) ||
                 ...);
     };
+    // Where all rows stay, sums are added in another order. That makes no difference to those of halves,
+    // quarters and eighths, which are exact.
     if constexpr (level >= zelCpuLevelSsse3)
-        if (period.rows_too &&
+        if ((period.rows_too || !(period.dst & (period.dst - 1))) &&
             done_by(Ratio<1, 1>(), Ratio<2, 1>(), Ratio<3, 1>(), Ratio<4, 1>(), Ratio<8, 1>(), Ratio<3, 2>(),
                     Ratio<5, 2>(), Ratio<7, 2>(), Ratio<4, 3>(), Ratio<5, 3>(), Ratio<7, 3>(), Ratio<8, 3>(),
                     Ratio<5, 4>(), Ratio<9, 4>(), Ratio<6, 5>(), Ratio<10, 7>(), Ratio<9, 8>()))
