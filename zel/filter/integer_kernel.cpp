@@ -23,18 +23,22 @@ void run(const Planes<int16_t>& p, const ZelTapPairs& window) {
     zelFilterWeightedSum_16s(p.src, p.src_step, p.dst, p.dst_step, p.size, window);
 }
 
-// Filters with the vectors of the processor where single precision holds every sum, which is where the order
-// of the additions doesn't count; otherwise(window) does the rest.
+// Filters with the vectors of the processor where 16 bits hold every tap, and single precision every sum, so
+// that the order of the additions doesn't count; otherwise(window) does the rest.
 template <class Sample, class Otherwise>
 ZelStatus convolve(const Planes<Sample>& planes, const Kernel& kernel, const Otherwise& otherwise) {
     constexpr bool is_8_bit = sizeof(Sample) == 1;
     const Window<int32_t> window(kernel.taps, kernel.size, kernel.anchor, planes.src_step, sizeof(Sample));
     if (!window.taps) return zelStsMemAllocErr;
 
-    int64_t weight = 0;
-    for (const auto& tap : window) weight += std::abs(int64_t{tap.value});
-    constexpr int64_t most = is_8_bit ? INT16_MAX : (1 << 24) / 32768;
-    if (weight > most || (!is_8_bit && !kernel.by_power_of_two())) return otherwise(window);
+    int64_t weight = 0, largest = 0;
+    for (const auto& tap : window) {
+        weight += std::abs(int64_t{tap.value});
+        largest = std::max(largest, std::abs(int64_t{tap.value}));
+    }
+    constexpr int64_t most = (1 << 24) / (is_8_bit ? 255 : 32768);
+    if (weight > most || largest > INT16_MAX || (!is_8_bit && !kernel.by_power_of_two()))
+        return otherwise(window);
 
     const std::unique_ptr<ZelTapPair[]> pairs(new (std::nothrow) ZelTapPair[window.count / 2 + 1]);
     if (!pairs) return zelStsMemAllocErr;
