@@ -14,7 +14,7 @@ template <class Sample> using FilterLine = ZelStatus(const Sample* src, int src_
                                                      int kernel_size, int anchor, int divisor);
 FilterLine<uint8_t> zelImgFilterRow_8u_c1, zelImgFilterColumn_8u_c1;
 // Where the divisor is no power of two or the taps add up to more than 512, these add in single precision,
-// and processor levels may differ by 1.
+// and processor levels may differ by 1, or by more where large taps cancel each other out.
 FilterLine<int16_t> zelImgFilterRow_16s_c1, zelImgFilterColumn_16s_c1;
 
 template <class Sample> using Filter2D = ZelStatus(const Sample* src, int src_step, Sample* dst, int dst_step,
