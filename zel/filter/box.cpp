@@ -109,9 +109,10 @@ static void filter(const Readable<Sample>& src, Column* sums, Rows<Sample> dst, 
     }
 }
 
-template <class Sample> static ZelStatus box(const Sample* src, int src_step, Sample* dst, int dst_step,
-                                             ZelSize roi, ZelSize mask, uint32_t border,
-                                             const Sample* border_value, uint8_t* buffer) {
+template <class Sample> [[gnu::noinline]] static ZelStatus box(const Sample* src, int src_step, Sample* dst,
+                                                               int dst_step, ZelSize roi, ZelSize mask,
+                                                               uint32_t border, const Sample* border_value,
+                                                               uint8_t* buffer) {
     if (!src || !dst || !buffer) return zelStsNullPtrErr;
     if (src_step < 1 || dst_step < 1) return zelStsStepErr;
     if (roi.width < 1 || roi.height < 1) return zelStsSizeErr;
@@ -173,16 +174,19 @@ template <class Sample> static ZelStatus box(const Sample* src, int src_step, Sa
 ZelStatus zelImgFilterBoxBorder_8u_c1(const uint8_t* src, int src_step, uint8_t* dst, int dst_step,
                                       ZelSize roi, ZelSize mask, uint32_t border, const uint8_t* border_value,
                                       uint8_t* buffer) {
+    const UsualRounding guard;
     return box(src, src_step, dst, dst_step, roi, mask, border, border_value, buffer);
 }
 ZelStatus zelImgFilterBoxBorder_16u_c1(const uint16_t* src, int src_step, uint16_t* dst, int dst_step,
                                        ZelSize roi, ZelSize mask, uint32_t border,
                                        const uint16_t* border_value, uint8_t* buffer) {
+    const UsualRounding guard;
     return box(src, src_step, dst, dst_step, roi, mask, border, border_value, buffer);
 }
 ZelStatus zelImgFilterBoxBorder_16s_c1(const int16_t* src, int src_step, int16_t* dst, int dst_step,
                                        ZelSize roi, ZelSize mask, uint32_t border,
                                        const int16_t* border_value, uint8_t* buffer) {
+    const UsualRounding guard;
     return box(src, src_step, dst, dst_step, roi, mask, border, border_value, buffer);
 }
 }

@@ -2,6 +2,7 @@
 
 #include "tests/support/every_level.h"
 #include "tests/zel/filter/surrounded.h"
+#include "zel/core/mxcsr.h"
 #include "zel/filter/operations.h"
 #include "zel/filter/window.h"
 
@@ -90,9 +91,11 @@ TEST_P(EveryLevel, BoxRoundingFollowsTheLevel) {
             uint8_t* const centre = window + (c.mask.height - 1) / 2 * c.mask.width + (c.mask.width - 1) / 2;
             uint8_t& mean = in_place ? *centre : apart;
             BoxBuffer buffer({1, 1}, c.mask);
-            ASSERT_EQ(zelImgFilterBoxBorder_8u_c1(centre, c.mask.width, &mean, 1, {1, 1}, c.mask,
+            const uint32_t before = zelSetMxcsrRounding(zelMxcsrTowardZero);   // the caller's plays no part
+            EXPECT_EQ(zelImgFilterBoxBorder_8u_c1(centre, c.mask.width, &mean, 1, {1, 1}, c.mask,
                                                   zelBorderInMemory, nullptr, buffer.data()),
                       0);
+            zelSetMxcsr(before);
             EXPECT_EQ(mean, GetParam() == zelCpuLevelPortable             ? c.in_double
                             : GetParam() >= zelCpuLevelSse41 && !in_place ? c.to_even
                                                                           : c.half_away)
