@@ -10,21 +10,24 @@
 
 class Error : public std::runtime_error {
   public:
-    Error(ko_qv_err status, const char* sentence) : std::runtime_error(sentence), status_(status) {}
+    Error(ko_qv_err status, const char* sentence, int line = __builtin_LINE())
+        : std::runtime_error(sentence), status_(status), line_(line) {}
     ko_qv_err status() const { return status_; }
+    int line() const { return line_; }   // in the source that threw it
 
   private:
     ko_qv_err status_;
+    int line_;
 };
 
 // For arguments: the call is refused with status 32.
-inline void require(bool condition, const char* sentence) {
-    if (!condition) throw Error(KO_QV_ERR_ARGUMENT, sentence);
+inline void require(bool condition, const char* sentence, int line = __builtin_LINE()) {
+    if (!condition) throw Error(KO_QV_ERR_ARGUMENT, sentence, line);
 }
 
 // For operations on pixels: warnings pass.
-inline void check(ZelStatus status) {
-    if (status < 0) throw Error(KO_QV_ERR_GENERAL, zelGetStatusString(status));
+inline void check(ZelStatus status, int line = __builtin_LINE()) {
+    if (status < 0) throw Error(KO_QV_ERR_GENERAL, zelGetStatusString(status), line);
 }
 
 // Logs the exception being handled and returns its status.

@@ -60,8 +60,7 @@ void send_to_file(const std::string& text) {
 int keep_open(FILE*) { return 0; }
 }
 
-void ko_qv_log(LogLevel level, const char* tag, const char* function, const char* line, const char* format,
-               ...) try {
+void ko_qv_log(LogLevel level, const char* tag, const char* function, int line, const char* format, ...) try {
     if (!logger || level > logger->config.level) return;
     const LogConfig& config = logger->config;
     std::string text = time_prefix();
@@ -72,7 +71,7 @@ void ko_qv_log(LogLevel level, const char* tag, const char* function, const char
         text += ':';
         if (config.print_func_name) text += name_of(function);
         text += ':';
-        if (config.print_line) text += line;
+        if (config.print_line && line) text += std::to_string(line);
         text += "] ";
     }
     va_list arguments;
@@ -98,12 +97,12 @@ void ko_qv_log_plain(const char* format, ...) try {
 } catch (const std::bad_alloc&) {
 }
 
-void log_settings(const char* tag, std::initializer_list<Setting> settings, const char* function) {
+void log_settings(const char* tag, std::initializer_list<Setting> settings, const char* function, int line) {
     for (const auto& [name, value] : settings)
         if (const float* const real = std::get_if<float>(&value))
-            ko_qv_log(LogLevel::info, tag, function, "", "  .%s = %f", name, *real);
+            ko_qv_log(LogLevel::info, tag, function, line, "  .%s = %f", name, *real);
         else
-            ko_qv_log(LogLevel::info, tag, function, "", "  .%s = %d", name, std::get<int>(value));
+            ko_qv_log(LogLevel::info, tag, function, line, "  .%s = %d", name, std::get<int>(value));
 }
 
 bool ko_qv_log_init(const LogConfig& config) {

@@ -16,14 +16,12 @@ enum class LogLevel { fatal, error, warning, info, debug, trace };
 #define LOG_INFO(tag, ...) KO_QV_LOG(LogLevel::info, tag, __VA_ARGS__)
 #define LOG_DEBUG(tag, ...) KO_QV_LOG(LogLevel::debug, tag, __VA_ARGS__)
 #define LOG_TRACE(tag, ...) KO_QV_LOG(LogLevel::trace, tag, __VA_ARGS__)
-#define KO_QV_LOG(level, tag, ...) \
-    ko_qv_log(level, tag, __PRETTY_FUNCTION__, KO_QV_TEXT(__LINE__), __VA_ARGS__)
-#define KO_QV_TEXT(line) KO_QV_TEXT_(line)
-#define KO_QV_TEXT_(line) #line
+#define KO_QV_LOG(level, tag, ...) ko_qv_log(level, tag, __PRETTY_FUNCTION__, __LINE__, __VA_ARGS__)
 
 // `function` is a name, or what the compiler says of a function: in a lambda, that tells where it stands.
-[[gnu::format(printf, 5, 6)]] void ko_qv_log(LogLevel level, const char* tag, const char* function,
-                                             const char* line, const char* format, ...);
+// `line` is 0 where nobody knows it.
+[[gnu::format(printf, 5, 6)]] void ko_qv_log(LogLevel level, const char* tag, const char* function, int line,
+                                             const char* format, ...);
 // Without tag and level, where the log level is at least `info`. The caller ends the line.
 [[gnu::format(printf, 1, 2)]] void ko_qv_log_plain(const char* format, ...);
 
@@ -33,7 +31,7 @@ struct Setting {
 };
 // A line for each: "  .name = value"
 void log_settings(const char* tag, std::initializer_list<Setting> settings,
-                  const char* function = __builtin_FUNCTION());
+                  const char* function = __builtin_FUNCTION(), int line = __builtin_LINE());
 
 enum class LogDestination { file, console, host };   // others have no logger
 

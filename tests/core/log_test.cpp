@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "core/configuration.h"
+#include "core/error.h"
 #include "scenes/system_folder.h"
 
 namespace {
@@ -44,8 +45,18 @@ TEST_F(Log, FunctionsAreNamedAsTheirCompilersWriteThem) {
     ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(&host).log));
     for (const char* const function : {"ko_qv_err {anonymous}::made(const Burst&)::<lambda()>",
                                        "ko_qv_err (anonymous namespace)::made(const Burst &)::(lambda)"})
-        ko_qv_log(LogLevel::error, "TAG", function, "12", "done");
+        ko_qv_log(LogLevel::error, "TAG", function, 12, "done");
     EXPECT_EQ(error_lines, "[:made:12] done\n[:made:12] done\n");
+}
+
+TEST_F(Log, ErrorsAndSettingsTellTheirLine) {
+    const SystemFolder folder("print_level=off\nprint_module_name=off\nprint_line=on\n");
+    ASSERT_TRUE(ko_qv_log_init(ko_qv_read_config(&host).log));
+    constexpr int line = __LINE__;
+    guarded("TAG", [] { require(false, "refused"); });
+    log_settings("TAG", {{"radius", 2}});
+    EXPECT_EQ(error_lines, "[::" + std::to_string(line + 1) + "] refused\n");
+    EXPECT_EQ(info_lines, "[::" + std::to_string(line + 2) + "]   .radius = 2\n");
 }
 
 TEST_F(Log, FilesGoWhereTheConfigurationSays) {
