@@ -30,8 +30,7 @@ void HostEvents::print() const {
     constexpr char tag[] = "KO_QV_HOST_EVENT";
     for (size_t i = 0; i < first_runs_.size(); ++i)
         LOG_INFO(tag, "Iteration %zu execution time: %f [ms]", i + 1, first_runs_[i]);
-    if (!count_) return;
-    LOG_INFO(tag, "First running time: %f [ms]", first_runs_[0]);
+    LOG_INFO(tag, "First running time: %f [ms]", count_ ? first_runs_[0] : 0.0);
     if (count_ > 1) LOG_INFO(tag, "Average running time: %f [ms]", average_);
     LOG_INFO(tag, "Min running time: %f [ms]", least_);
     LOG_INFO(tag, "Max running time: %f [ms]", most_);

@@ -47,12 +47,15 @@ TEST(Context, StepsAndRunsAreTimed) {
     HostEvents events;
     for (double run : {3, 1, 2}) events.add(run);
     events.print();
+    HostEvents().print();   // of an engine that never ran
     const std::string log = folder.read("qv.log");
     ko_qv_uninit(context);
     EXPECT_NE(log.find("                       warping (03): 00000000 consumed "), std::string::npos) << log;
     EXPECT_NE(log.find("First running time: 3.000000 [ms]\nAverage running time: 2.000000 [ms]\n"
                        "Min running time: 1.000000 [ms]\nMax running time: 3.000000 [ms]\n"
-                       "Running time sigma: 1.000000 [ms]\n"),
+                       "Running time sigma: 1.000000 [ms]\n"
+                       "First running time: 0.000000 [ms]\nMin running time: 0.000000 [ms]\n"
+                       "Max running time: 0.000000 [ms]\nRunning time sigma: 0.000000 [ms]\n"),
               std::string::npos)
         << log;
 }
