@@ -33,8 +33,8 @@ void apply(const char* key, const char* value, Configuration& configuration) {
 
     int number;
     if (!strcmp(key, "dump")) sscanf(value, "%x", &dump_mask);
-    if (!strcmp(key, "filename")) log.file_name = value;
-    if (!strcmp(key, "dirname")) log.dump_folder = value;
+    if (!strcmp(key, "filename") && *value) log.file_name = value;
+    if (!strcmp(key, "dirname") && *value) log.dump_folder = value;
     if (!strcmp(key, "log_dest") && sscanf(value, "%d", &number) == 1)
         log.destination = static_cast<LogDestination>(number);
     if (!strcmp(key, "log_level") && sscanf(value, "%d", &number) == 1)
@@ -56,10 +56,11 @@ Configuration ko_qv_read_config(const ko_qv_env* env) {
         return configuration;
     std::ifstream file(path);
     for (std::string line; std::getline(file, line);) {
+        const bool has_sign = line.find('=', 1) != line.npos;   // behind a key
         char* rest;
         const char* const key = strtok_r(line.data(), "=\r", &rest);
         const char* const value = strtok_r(nullptr, "=\r", &rest);
-        if (key && value) apply(key, value, configuration);
+        if (key && has_sign) apply(key, value ? value : "", configuration);
     }
     return configuration;
 }

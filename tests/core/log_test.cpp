@@ -27,6 +27,7 @@ TEST_F(Log, LinesCarryWhatTheConfigurationAsksFor) {
     } cases[] = {
         {"log_dest=0\n", "[E][TAG::] 5 frames\n"},
         {"log_dest=0\nprint_level=off\nprint_module_name=off\n", "5 frames\n"},
+        {"log_dest=0\nprint_level=\nprint_module_name\nfilename=\n", "[TAG::] 5 frames\n"},
         {"log_dest=0\r\nprint_func_name=on\r\n", "[E][TAG:TestBody:] 5 frames\n"},
         {"log_dest=0\nlog_level=0\n", ""},
     };
