@@ -16,11 +16,14 @@ uint16_t ko_qv_pwl_lut_apply(const ko_qv_pwl_lut& lut, uint16_t value) {
     const int last = lut.count - 1;
     if (lut.mode == CurveMode::table) return lut.y[std::min<int>(value, last)];
     if (value <= lut.x[0]) return lut.y[0];
-    if (value >= lut.x[last]) return lut.y[last];
+    // A curve for all values ends at 65536, which x holds as 0.
+    const int end = last > 1 && lut.x[last] == 0 ? 65536 : lut.x[last];
+    if (value >= end) return lut.y[last];
     switch (lut.mode) {
         case CurveMode::search: {
             const int i = static_cast<int>(std::lower_bound(lut.x + 1, lut.x + last, value) - lut.x) - 1;
-            const float slope = static_cast<float>(lut.y[i + 1] - lut.y[i]) / (lut.x[i + 1] - lut.x[i]);
+            const auto length = static_cast<uint16_t>(lut.x[i + 1] - lut.x[i]);
+            const float slope = static_cast<float>(lut.y[i + 1] - lut.y[i]) / length;
             return static_cast<uint16_t>(std::lround(lut.y[i] + slope * (value - lut.x[i])));
         }
         case CurveMode::equal_segments: {

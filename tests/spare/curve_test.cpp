@@ -29,4 +29,8 @@ TEST(Curve, PointsAreJoinedByLines) {
     for (const auto& c : cases)
         EXPECT_EQ(ko_qv_pwl_lut_apply(c.lut, c.value), c.result)
             << "mode " << int(c.lut.mode) << " at " << c.value;
+    for (const CurveMode mode : {CurveMode::search, CurveMode::equal_segments}) {
+        const ko_qv_pwl_lut all_values = curve(mode, {{0, 0}, {32768, 100}, {65536, 300}});
+        EXPECT_EQ(ko_qv_pwl_lut_apply(all_values, 49152), 200) << "mode " << int(mode);
+    }
 }
