@@ -37,6 +37,14 @@ TEST(Irradiance, BrightExposuresCountByPointsOrByTheUnitsRamp) {
     EXPECT_EQ(light.channels[1]->row(5)[7], std::lround(gamma.linear[190] * 65 / 256.0));
     ko_qv_irradiance_map_creation(frames, stages, gamma, Arithmetic::whole_numbers, light);
     EXPECT_EQ(light.channels[1]->row(5)[7], 0);
+    // Only white counts: one such pixel gives the grey ones beside it no weight.
+    bright.luma->row(5)[0] = 255;
+    const ChromaBlendStage rising[] = {{200, 250, 0, 255}};
+    for (const Arithmetic arithmetic : {Arithmetic::single_precision, Arithmetic::whole_numbers}) {
+        ko_qv_irradiance_map_creation(frames, rising, gamma, arithmetic, light);
+        EXPECT_EQ(light.channels[1]->row(5)[0], gamma.linear[255]);
+        EXPECT_EQ(light.channels[1]->row(5)[7], 0);
+    }
 }
 
 TEST(Irradiance, ExposuresAreBroughtToOneScale) {
