@@ -40,10 +40,12 @@ TEST(Registration, FramesLieOnTheBase) {
     EXPECT_EQ(planar_flags, flags);
     for (int i : {2, 3}) EXPECT_TRUE(same_samples(frames[i], before[i])) << i;
     for (int i : {0, 1})
-        for (int channel : {0, 1, 2})
-            EXPECT_LT(mean_difference(channels_of(views[i])[channel], channels_of(views[2])[channel]),
-                      channel ? 1 : 2)
-                << i;
+        for (int channel : {0, 1, 2}) {
+            const Channel<uint8_t> warped = channels_of(views[i])[channel];
+            EXPECT_LT(mean_difference(warped, channels_of(views[2])[channel]), channel ? 1 : 2) << i;
+            const int unseen = i ? warped.width - 1 : 0;   // column
+            EXPECT_EQ(warped.row(warped.height / 2)[unseen * warped.step], channel ? 127 : 0) << i;
+        }
     for (int i = 0; i < 4; ++i)
         for (int channel : {0, 1, 2})
             EXPECT_EQ(mean_difference(channels_of(planar[i])[channel], channels_of(views[i])[channel]), 0)
