@@ -1,7 +1,7 @@
 #include "spare/white_ghosts.h"
 
 #include "core/box.h"
-#include "core/convert.h"
+#include "core/scale.h"
 #include "engines/merge/ghost_map.h"
 #include "platform/parallel.h"
 #include "spare/laplacian_pyramid.h"
@@ -35,7 +35,7 @@ void blend_white_ghosts(const View<const uint8_t>& reference, const WhiteGhosts&
     mark([&](int x, int y) { return weights->row(y)[x] && seen.ghosts.row(y)[x] > 25; });
     const Image<uint8_t> soft(size), half({size.width / 2, size.height / 2});
     box_with_gain(weights, 4, 16, false, Arithmetic::whole_numbers, soft);
-    copy(Channel<const uint8_t>{soft, 1}, Channel<uint8_t>{half, 1});
+    ko_qv_resize_plane(soft, half, zelInterSuper);
     for (int i = 0; i < 3; ++i)
         pyramid_blend_8u_p1(reference.planes[i], deghosted.planes[i], i ? half : soft, {8, 5},
                             deghosted.planes[i]);
