@@ -2,23 +2,23 @@
 
 #include <algorithm>
 
-WarpBorders warp_borders(const ko_qv_warp_descr& grid, ZelSize frame, int32_t mode) {
+WarpBorders warp_borders(ZelSize frame, const Motion& motion) {
     const auto [padded, margin] = ko_qv_warp_envelope_size(frame);
-    const int bits = fraction_bits(mode);
-    const int last_column = grid.table_width - 1,
-              last_row = (grid.table_height - 1) * ko_qv_warp_descr::row_length;
-    const auto border = [&](int beyond) {
-        return beyond > 0 ? std::max(beyond >> bits, 2) / 2 * 2 + 12 : 10;
+    const int right = padded.width - margin.x, bottom = padded.height - margin.y;
+    const zel::Point origin{double(margin.x), double(margin.y)};
+    const Motion from = moved_origin(motion, origin, origin);
+    const zel::Point top_left = from(margin.x, margin.y), top_right = from(right, margin.y),
+                     bottom_left = from(margin.x, bottom), bottom_right = from(right, bottom);
+    const auto border = [](int beyond) { return std::max(beyond, 2) / 2 * 2 + 12; };
+    // In single precision, where errors of rounding don't count as motion
+    const auto before = [&](float position, int begin) {
+        return position < begin ? border(begin - static_cast<int>(position)) : 10;
     };
-    // By the two corners of a side
-    const auto before = [&](const ko_qv_warp_descr::Table& table, int corner, int begin) {
-        return border((begin - (std::min(table[0], table[corner]) >> bits)) << bits);
+    const auto after = [&](float position, int end) {
+        return position > end ? border(static_cast<int>(position) - end) : 10;
     };
-    const auto after = [&](const ko_qv_warp_descr::Table& table, int corner, int end) {
-        return border(std::max(table[last_row + last_column], table[corner]) - (end << bits));
-    };
-    return {before(grid.y_coords, last_column, margin.y),
-            after(grid.y_coords, last_row, padded.height - margin.y),
-            before(grid.x_coords, last_row, margin.x),
-            after(grid.x_coords, last_column, padded.width - margin.x)};
+    return {before(std::min(top_left.y, top_right.y), margin.y),
+            after(std::max(bottom_left.y, bottom_right.y), bottom),
+            before(std::min(top_left.x, bottom_left.x), margin.x),
+            after(std::max(top_right.x, bottom_right.x), right)};
 }

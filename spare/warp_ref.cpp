@@ -31,8 +31,7 @@ void warp_blocks(const Frame& frame, const ko_qv_warp_descr& grid, int32_t mode,
     convert(warped, dst);
 }
 
-static void warp_and_repair(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
-                            Nv12<uint8_t> dst) {
+static void warp_and_repair(const Frame& frame, const Motion& motion, Nv12<uint8_t> dst) {
     const ZelSize size = frame.luma.size();
     const auto [across, down] = ko_qv_warp_envelope_size(size).margin;
     const Image<uint8_t> luma(size), mask(size);
@@ -45,7 +44,7 @@ static void warp_and_repair(const Frame& frame, const Motion& motion, const ko_q
     colours.planes[0] = {};
     ko_qv_warp_host(frame, motion, colours);
     ko_qv_border_create_mask(dst.luma, mask, across, down);
-    ko_qv_border_process(dst, Frame{luma, frame.chroma}, mask, warp_borders(grid, size, 0), 8);
+    ko_qv_border_process(dst, Frame{luma, frame.chroma}, mask, warp_borders(size, motion), 8);
 }
 
 void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_descr& grid,
@@ -55,5 +54,5 @@ void ko_qv_warp_ref(const Frame& frame, const Motion& motion, const ko_qv_warp_d
     else if (unit)
         warp_blocks(frame, grid, ko_qv_isp_warp_mode(unit), dst);
     else
-        warp_and_repair(frame, motion, grid, dst);
+        warp_and_repair(frame, motion, dst);
 }
