@@ -29,9 +29,10 @@ void ko_qv_mem_object::map(ko_qv_opencl_handler& device, cl_mem_object_type type
     const View<uint8_t> view = view_of(host_);
     unmap();
     if (type == CL_MEM_OBJECT_BUFFER) {
-        size_t bytes = 0;
-        for (const Plane<uint8_t>& plane : view.planes)
-            if (plane.height) bytes = plane.row(plane.height - 1) + plane.width - view.planes[0].data;
+        size_t bytes = host_.size;
+        if (!bytes)   // not stated
+            for (const Plane<uint8_t>& plane : view.planes)
+                if (plane.height) bytes = plane.row(plane.height - 1) + plane.width - view.planes[0].data;
         cl_ = DeviceMemory(device, host_.data, bytes);
     } else {
         cl_image_desc description{};

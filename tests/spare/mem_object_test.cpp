@@ -49,6 +49,13 @@ TEST_F(OpenclMemObject, ImagesGoUpAndComeBack) {
     EXPECT_THROW(picture(ko_qv_host_buffer_format_nv12).map(device, CL_MEM_OBJECT_IMAGE2D), Error);
 }
 
+// Devices that share the host's memory copy what ends within a cache line.
+TEST_F(OpenclMemObject, BuffersReachToTheEndOfTheLastRow) {
+    ko_qv_mem_object object = picture(ko_qv_host_buffer_format_y8);
+    object.map(device, CL_MEM_OBJECT_BUFFER);
+    EXPECT_EQ(object.cl().map<const uint8_t>(stride * height - 1, 1)[0], stride * height);
+}
+
 TEST(MemObject, WholePagesAndCacheLinesNeedNoCopy) {
     const ko_qv_mem_object whole(256, 16, 256, ko_qv_host_buffer_format_y8);
     EXPECT_TRUE(whole.is_zero_copy());
