@@ -60,9 +60,11 @@ void ko_qv_mem_object::download() const {
 }
 
 void ko_qv_log_mem_object_host(const char* name, const std::vector<const ko_qv_mem_object*>& objects) {
-    std::vector<View<const uint8_t>> pictures;
-    for (const ko_qv_mem_object* object : objects) pictures.push_back(view_of(object->host()));
-    ko_qv_log_ko_frame(name, pictures);
+    guarded("KO_QV_LOGGER", [&] {
+        std::vector<View<const uint8_t>> pictures;
+        for (const ko_qv_mem_object* object : objects) pictures.push_back(view_of(object->host()));
+        ko_qv_log_ko_frame(name, pictures);
+    });
 }
 
 ko_qv_eng_arg_cl::ko_qv_eng_arg_cl(ko_qv_mem_object& picture, ko_qv_opencl_handler& device,

@@ -76,6 +76,8 @@ TEST(MemObject, PicturesAreDumpedAsTheHostSeesThem) {
     for (int i = 0; i < 6; ++i) static_cast<char*>(host.data)[i / 3 * host.stride + i % 3] = 'A' + i;
     ko_qv_log_mem_object_host("in", {&object, &object});
     EXPECT_EQ(folder.read(("IMG_" + ko_qv_log_get_timestamp() + "_in_3x2_P400_02.yuv").c_str()), "ABCDEF");
+    const ko_qv_mem_object empty(ko_qv_host_buffer{});
+    EXPECT_NO_THROW(ko_qv_log_mem_object_host("empty", {&empty}));
     ko_qv_uninit(context);
 }
 
