@@ -48,7 +48,7 @@ class Picture {
         for (int i = 0; i < 3; ++i) {
             const auto [row_bytes, rows] = plane_shape(layout, sample_size, size, i);
             if (row_bytes > INT32_MAX) throw std::bad_alloc();
-            if (row_bytes) planes_[i] = Image<uint8_t>({static_cast<int>(row_bytes), rows});
+            if (row_bytes && rows) planes_[i] = Image<uint8_t>({static_cast<int>(row_bytes), rows});
             view_.planes[i] = planes_[i];
         }
     }

@@ -32,6 +32,7 @@ TEST(SpareDump, FilesHoldWhatPlanesShow) {
           "EP",
           22}},
         {{3, 1, 6, ko_qv_frame_format_raw16, 0, {samples}}, "\xFE\x03\xFA\x03\x34\x12"},
+        {{2, 1, letters->stride, ko_qv_frame_format_y8, 0, {letters->data}}, "AB"},
         {{2, 2, letters->stride, ko_qv_frame_format_nv12, 0, {letters->data, letters->row(2)}}, "ABCDEF"}};
     for (const auto& [frame, expected] : frames) {
         EXPECT_EQ(ko_qv_write_qv_frame_to_file(frame, folder.path() / "frame"), 0);
