@@ -4,17 +4,16 @@
 #include "engines/registration/warp_host.h"
 #include "platform/parallel.h"
 #include "spare/border.h"
-#include "spare/roi.h"
 #include "spare/warp_gdc.h"
 #include "spare/warp_plane.h"
 
-Picture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src) {
+Picture ko_frame_yuv420_copy_with_border(const View<const uint8_t>& src, Border border) {
     const auto [size, margin] = ko_qv_warp_envelope_size(src.size);
     const ZelRect luma{-margin.x, -margin.y, size.width, size.height},
         colour{luma.x / 2, luma.y / 2, luma.width / 2, luma.height / 2};
     Picture padded(Layout::yuv420, size);
     for (int i = 0; i < 3; ++i)
-        copy(ko_qv_get_roi<uint8_t>(src.planes[i], i ? colour : luma), padded->planes[i]);
+        copy(ko_qv_get_roi<uint8_t>(src.planes[i], i ? colour : luma, border), padded->planes[i]);
     return padded;
 }
 

@@ -92,7 +92,8 @@ TEST_F(Grid, MotionsAreRefusedOrFollowedToTheEdge) {
 TEST(PaddedFrame, RepeatsThePicturesEdges) {
     const Picture src(Layout::yuv420, {1920, 1080});
     for (int i = 0; i < 3; ++i) copy(noise<uint8_t>(src->planes[i].size(), i), src->planes[i]);
-    const Picture padded = ko_frame_yuv420_copy_with_border(src);
+    const Picture padded = ko_frame_yuv420_copy_with_border(src),
+                  in_zeros = ko_frame_yuv420_copy_with_border(src, {zelBorderConstant});
     EXPECT_EQ(padded->size.width, 2176);
     EXPECT_EQ(padded->size.height, 1216);
     for (int c = 0; c < 3; ++c) {
@@ -103,6 +104,8 @@ TEST(PaddedFrame, RepeatsThePicturesEdges) {
             EXPECT_EQ(
                 to.row(y)[x],
                 from.row(std::clamp(y - top, 0, from.height - 1))[std::clamp(x - left, 0, from.width - 1)]);
+        EXPECT_EQ(in_zeros->planes[c].row(top)[left - 1], 0);
+        EXPECT_EQ(in_zeros->planes[c].row(top)[left], from.row(0)[0]);
     }
 }
 }
