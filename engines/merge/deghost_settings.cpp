@@ -237,11 +237,15 @@ DeghostParams::DeghostParams(const DeghostSettings& s, const RgbDistributions& r
     }
     if (!settings.top_ramp_length) return;
     const int length = settings.top_ramp_length, start = first_white;
-    // The channel that is white most often tells: others may be so in a lamp alone, or in whoever moves, and
-    // would match too much.
+    // The channel that is white most often tells what white matches: others may be so in a lamp alone, or in
+    // whoever moves, and would match too much. Only one that is white in much of the picture may match more,
+    // as does the blue of a clear sky above snow.
     const auto is_whiter = [&](int a, int b) { return reference[a][start - 1] < reference[b][start - 1]; };
-    const int top = tables.match[std::min({0, 1, 2}, is_whiter)][start];
-    for (ByteTable& levels : tables.match) {
+    const int common_top = tables.match[std::min({0, 1, 2}, is_whiter)][start];
+    for (int c = 0; c < 3; ++c) {
+        ByteTable& levels = tables.match[c];
+        const bool is_often_white = reference[c][255] - reference[c][start - 1] > reference[c][255] / 10;
+        const int top = is_often_white ? std::max<int>(levels[start], common_top) : common_top;
         levels[start] = std::min<int>(levels[start], top);
         const float step = (top - levels[start]) / static_cast<float>(length);
         for (int level = start + 1; level < 256; ++level)

@@ -24,7 +24,7 @@ struct DeghostSettings {
     // Where one channel is white, the others speak for it, and pixels that can't be compared, by the map
     // `comparable`, aren't taken from the reference.
     bool use_exclusion_mask;
-    int top_ramp_length;   // levels at the top whose matches lead to a common white
+    int top_ramp_length;   // levels at the top whose matches lead to that of white
 };
 
 // Of red, green and blue, with 28 bits.

@@ -181,6 +181,29 @@ TEST(Deghost, WhiteThatMovesHasNoColourOfLamps) {
         EXPECT_NEAR(dark.tables.match[2][level], dark.tables.match[0][level], 4) << level;
 }
 
+// The reference cuts off the sky's green and blue (210, 255, 255), the darker frame nothing (100, 160, 240).
+// Were blue to match as little as green, the sky would count as a ghost, and turn green.
+TEST(Deghost, ABlueSkyAboveSnowStaysBlue) {
+    constexpr ZelSize size{64, 64};
+    const auto picture = [&](int snow, int luma, int u, int v) {
+        Nv12Image made(size);
+        made.luma = picture_of<uint8_t>(size, [&](int, int y) { return y < 24 ? luma : snow; });
+        made.chroma = picture_of<uint8_t>({64, 32}, [&](int x, int y) {
+            return y >= 12 ? 128 : x % 2 ? v : u;
+        });
+        return made;
+    };
+    const Nv12Image reference = picture(255, 242, 136, 106), seen = picture(210, 151, 178, 91);
+    const DeghostParams dark(DeghostSettings(true, 145, 145), ko_qv_calc_deghost_rgb_cdf(reference),
+                             ko_qv_calc_deghost_rgb_cdf(seen), size.width * size.height);
+    for (const Arithmetic arithmetic : both) {
+        const Nv12Image frame = picture(210, 151, 178, 91);
+        ko_qv_deghost_host(reference, dark, arithmetic, frame);
+        EXPECT_TRUE(same_samples(frame.luma, seen.luma));
+        EXPECT_TRUE(same_samples(frame.chroma, seen.chroma));
+    }
+}
+
 TEST(Deghost, WhiteHasNoColourWhereThereIsNone) {
     const ZelSize size{8, 8};   // small enough for a hundredth of it to be less than a pixel
     Nv12Image grey(size);
