@@ -351,10 +351,21 @@ bool is_possible(const Motion& motion, ZelSize frame) {
 }
 
 // Of a plain wall, pictures show nothing but their noise, which hides every motion and needs none undone.
-bool differ_by_noise(const std::vector<Equation>& equations) {
-    double squares = 0, steep = 0;
-    for (const Equation& e : equations) squares += e.difference * e.difference, steep += e.steep;
-    return !equations.empty() && squares <= 2 * steep;
+// Fine stripes that moved may differ as little. But a motion explains that, and hardly any noise. Where they
+// moved by half their period, none does, but their slopes are opposed.
+bool differ_by_noise(const std::vector<Equation>& equations, const std::vector<Row>& parameters) {
+    const std::vector<double> weights(equations.size(), 1.0);
+    std::vector<double> errors(equations.size());
+    find_errors(equations, solve(equations, weights, parameters).value_or(Row{}), errors);
+    double squares = 0, unexplained = 0, steep = 0, alike = 0;
+    for (size_t i = 0; i < equations.size(); ++i) {
+        squares += equations[i].difference * equations[i].difference;
+        unexplained += errors[i] * errors[i];
+        steep += equations[i].steep;
+        alike += equations[i].alike;
+    }
+    return !equations.empty() && squares <= 2 * steep && unexplained >= 0.8 * squares &&
+           alike >= -0.1 * steep;
 }
 
 std::optional<Motion> follow_levels(const Pyramid& reference, const Pyramid& moving,
@@ -418,7 +429,7 @@ std::optional<Motion> ko_qv_fit_model(const Pyramid& reference, const Pyramid& m
     std::vector<Equation> equations;
     find_equations(here, there, model.start, grid_points(here, model.start, settings.points_wanted, range),
                    model.origin, equations);
-    if (!differ_by_noise(equations)) return {};
+    if (!differ_by_noise(equations, model.parameters)) return {};
     return model.start;
 }
 

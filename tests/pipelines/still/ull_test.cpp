@@ -108,6 +108,24 @@ TEST_F(Ull, AWallWithOneEdgeLosesItsNoise) {
     }
 }
 
+// Small copies of the frames don't show them, and they differ as little as a plain wall does by its noise.
+TEST_F(Ull, FineStripesStayWhenTheHandShakes) {
+    constexpr double period = 5;
+    const auto stripes = [](double x, double y) {
+        return Rgb{1, 1, 1} * static_cast<float>(0.3 + 0.2 * std::sin((x + 0.3 * y) * 2 * M_PI / period));
+    };
+    Burst truth(width, height, 1);
+    render(stripes, {}, truth.frames[0]);
+    for (const double moved : {period / 2, period * 3 / 4}) {
+        Burst burst(width, height, 2);
+        for (uint32_t i = 0; i < 2; ++i)
+            render(stripes, {camera_motion(width, height, i * moved, 0), sensor_noise(32), 10 + i},
+                   burst.frames[i]);
+        ASSERT_EQ(compose(burst, 32), 0);
+        EXPECT_GT(luma_psnr(*burst.out, truth.frames[0]), 30) << moved;   // 19 to 22 when they wash out
+    }
+}
+
 // Where the ball was in the other frames, nothing of it may remain.
 TEST_F(Ull, WhatMovesAppearsOnce) {
     Burst burst = noisy_burst(size, {0, 0, 0}, 32, {150, 110}),
