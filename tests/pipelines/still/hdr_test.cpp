@@ -373,6 +373,31 @@ TEST_P(EveryHdr, ABalloonBeforeTheSkyIsShownOnce) {
     }
 }
 
+// Nearly all of a night is black, and only its stars tell how the camera moved.
+TEST_P(EveryHdr, StarsAreShownOnce) {
+    constexpr int cell = 32;   // with one star each
+    std::mt19937 bits(1);
+    std::vector<zel::Point> stars;
+    for (int y = 0; y < height; y += cell)
+        for (int x = 0; x < width; x += cell)
+            stars.push_back({x + 10.0 + bits() % 12, y + 10.0 + bits() % 12});
+    const auto light = [&](double x, double y) -> Rgb {
+        if (x < 0 || x >= width || y < 0 || y >= height) return {0, 0, 0};
+        const zel::Point star = stars[int(y) / cell * (width / cell) + int(x) / cell];
+        const double distance = std::hypot(x - star.x, y - star.y);
+        return Rgb{1, 0.9f, 0.8f} * static_cast<float>(std::exp(-1.5 * distance * distance));
+    };
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i)
+        render([&](double x, double y) { return srgb(light(x, y), 2 * (i - 1)); },
+               {camera_motion(width, height, 10 * (i - 1), 3 * (i - 1))}, burst.frames[i]);
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    for (const auto [x, y] : stars)
+        for (const int i : {-1, 1})
+            EXPECT_LT(luma_at(*burst.out, int(x) + 10 * i, int(y) + 3 * i), 30) << x << ", " << y;
+}
+
 TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     for (const double dark : {28, 120}) {   // found, but beyond what is warped; and not found
         const Burst far = shifted_bracket(dark, 3);
