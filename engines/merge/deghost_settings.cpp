@@ -207,6 +207,10 @@ static ByteTable match_levels(Distribution reference, Distribution frame, int fi
         for (int i = level; i < 256; ++i) reference[i] += few;
         for (int i = matched; i < 256; ++i) frame[i] += few;
     }
+    // A lit screen may have hardly any pixels of the first white level, and those few more would turn it
+    // grey. So at least a small part of all white counts there.
+    const uint32_t darker = reference[first_white - 1], least = darker + (reference[255] - darker) / 32;
+    for (int level = first_white; level < 255; ++level) reference[level] = std::max(reference[level], least);
     return match_middles(reference, frame);
 }
 

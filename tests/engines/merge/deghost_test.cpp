@@ -107,15 +107,18 @@ TEST(Deghost, WhiteThatMovesMatchesAlmostWhite) {
     }
 }
 
-// A lit sign at night has sharp edges, so that hardly any pixels are almost white. The darker frame shows it
-// far brighter than its other levels tell, and keeps it white.
+// A lit sign at night has sharp edges, so that hardly any pixels are almost white, or none. The darker frame
+// shows it far brighter than its other levels tell, and keeps it white.
 TEST(Deghost, ALitSignStaysWhite) {
-    Histogram reference{}, frame{};
-    for (int level = 20; level < 200; ++level) reference[level] = 1000, frame[level / 2] += 1000;
-    reference[245] = 10, reference[255] = 1000;
-    frame[240] = 1010;
-    const DeghostParams dark = params(true, reference, frame);
-    for (int level = 250; level < 256; ++level) EXPECT_EQ(dark.tables.match[0][level], 240) << level;
+    for (const int almost_white : {0, 10}) {
+        Histogram reference{}, frame{};
+        for (int level = 20; level < 200; ++level) reference[level] = 1000, frame[level / 2] += 1000;
+        reference[245] = almost_white, reference[255] = 1000;
+        frame[240] = almost_white + 1000;
+        const ByteTable match = params(true, reference, frame).tables.match[0];
+        for (int level = 250; level < 256; ++level)
+            EXPECT_EQ(match[level], 240) << almost_white << " " << level;
+    }
 }
 
 // In a small picture, single pixels between a dark ground and a white sky are edges. The darker frame shows
