@@ -3,15 +3,18 @@
 #include <algorithm>
 #include <numeric>
 
+static constexpr int below_white = 250;
+
+bool is_white(const Histogram& frame) { return !ko_qv_histogram_cdf(frame, 8)[below_white]; }
+
 std::array<std::array<uint8_t, 256>, 2> even_tones(const Histogram& reference, const Histogram& frame) {
     // Tones that one exposure has lost to white must not show in the other, either. Nor must those lost to
     // black in a night: else its stars look too different to tell how they moved. A frame that is white all
     // over would leave none, and the reference would pass for a plain wall.
     Histogram histograms[] = {reference, frame};
-    constexpr int below_white = 250;
-    const bool is_white = !ko_qv_histogram_cdf(frame, 8)[below_white];
     const bool is_night = ko_qv_histogram_cdf(reference, 8)[0] > 192;   // Three quarters are black.
-    if (!is_white) ko_qv_histogram_clip_tails(histograms[0], histograms[1], is_night ? 1 : 0, below_white);
+    if (!is_white(frame))
+        ko_qv_histogram_clip_tails(histograms[0], histograms[1], is_night ? 1 : 0, below_white);
     std::array<std::array<uint8_t, 256>, 2> tones;
     for (int i = 0; i < 2; ++i) {
         const Distribution shares = ko_qv_histogram_cdf(histograms[i], 8);

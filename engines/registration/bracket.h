@@ -8,6 +8,9 @@ struct CountedLuma {
     Plane<const uint8_t> luma;
     const Histogram& histogram;   // of this frame, or of a smaller one that shows the same
 };
+// Whether it is so all over, and shows nothing
+bool is_white(const Histogram& frame);
+
 // `evened` is working memory: room for both at full size.
 GlobalMotion fit_exposure(const CountedLuma& reference, const CountedLuma& frame,
                           const std::array<Image<uint8_t>, 2>& evened);

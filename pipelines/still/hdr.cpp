@@ -9,6 +9,7 @@
 #include "core/scale.h"
 #include "core/timer.h"
 #include "core/tuning.h"
+#include "engines/registration/bracket.h"
 #include "engines/registration/warp_descr.h"
 #include "engines/registration/warp_host.h"
 #include "pipelines/still/dump.h"
@@ -27,11 +28,14 @@ ko_qv_hdr::ko_qv_hdr(HdrTarget target, const HdrTuning& t, const char* step_tag,
       chroma_(t.chroma_highlights_sat, t.chroma_transient_width) {}
 
 // Makes the tables for deghosting: which level of an exposure matches each level of the middle one. The small
-// postviews tell, once they are warped as the frames were.
+// postviews tell, once they are warped as the frames were. A frame that is white all over tells nothing:
+// levels that match themselves make a ghost of it.
 static std::array<DeghostParams, 2> deghost_params(const DeghostSettings (&settings)[2], Bracket postviews,
+                                                   const std::array<Histogram, 3>& histograms,
                                                    std::array<GlobalMotion, 2> motions, ZelSize frame) {
     for (int i = 0; i < 2; ++i)
-        if (motions[i].is_lost) motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
+        if (motions[i].is_lost || is_white(histograms[2 * i]))
+            motions[i].motion = no_motion, postviews[2 * i] = postviews[1];
     const ZelSize size = postviews[1].luma.size();
     const double x = double(size.width) / frame.width, y = double(size.height) / frame.height;
     const int pixels = size.width * size.height;
@@ -78,7 +82,7 @@ void ko_qv_hdr::compose(const Bracket& frames, const Bracket& postviews, std::sp
     if (is_on(dump_aligned)) log_pictures("input_aligned", composition->exposures());
     {
         const StepTimer step("Deghosting", 4);
-        composition->deghost(deghost_params(deghost_, postviews, motions, picture.luma.size()));
+        composition->deghost(deghost_params(deghost_, postviews, histograms, motions, picture.luma.size()));
     }
     if (is_on(dump_deghosted)) {
         const auto [dark, middle, bright] = composition->exposures();

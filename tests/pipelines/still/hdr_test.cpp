@@ -398,6 +398,19 @@ TEST_P(EveryHdr, StarsAreShownOnce) {
             EXPECT_LT(luma_at(*burst.out, int(x) + 10 * i, int(y) + 3 * i), 30) << x << ", " << y;
 }
 
+// A flash that isn't the camera's own leaves the bright exposure white all over.
+TEST_P(EveryHdr, ADarkWallStaysDarkWhenSomethingFlashes) {
+    Burst burst(width, height, 3);
+    for (int i = 0; i < 3; ++i) {
+        const float light = i == 2 ? 1 : 0.005f;
+        render([&](double, double) { return srgb(Rgb{1, 1, 1} * light, 2 * (i - 1)); }, {}, burst.frames[i]);
+    }
+    scale_postviews(burst);
+    ASSERT_EQ(compose(burst), 0);
+    EXPECT_NEAR(luma_at(*burst.out, width / 2, height / 2), luma_at(burst.frames[1], width / 2, height / 2),
+                8);
+}
+
 TEST_P(EveryHdr, TheReferenceStandsInForAFrameThatMovedTooFar) {
     for (const double dark : {28, 120}) {   // found, but beyond what is warped; and not found
         const Burst far = shifted_bracket(dark, 3);
