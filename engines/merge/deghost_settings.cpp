@@ -209,8 +209,9 @@ static ByteTable match_levels(Distribution reference, Distribution frame, int fi
     }
     // A lit screen may have hardly any pixels of the first white level, and those few more would turn it
     // grey. So at least a small part of all white counts there.
-    const uint32_t darker = reference[first_white - 1], least = darker + (reference[255] - darker) / 32;
-    for (int level = first_white; level < 255; ++level) reference[level] = std::max(reference[level], least);
+    const uint32_t darker = reference[first_white - 1], some_white = darker + (reference[255] - darker) / 32;
+    for (int level = first_white; level < 255; ++level)
+        reference[level] = std::max(reference[level], some_white);
     return match_middles(reference, frame);
 }
 
