@@ -19,12 +19,18 @@ std::vector<int> seen_blocks(const Motion& motion, ZelSize frame) {
     return ends;
 }
 
-static void replace(const MatchedReference& reference, const GhostMaps& ghosts, const Motion& motion,
-                    Nv12<uint8_t> frame) {
-    const std::vector<int> seen_ends = seen_blocks(motion, frame.luma.size());
+static void replace(const MatchedReference& reference, const GhostMaps& ghosts,
+                    const std::vector<int>& seen_ends, Nv12<uint8_t> frame) {
     for_samples(size_in_blocks(frame), [&](int first, int row) {
         replace_ghosts(reference, ghosts, seen_ends.data(), mutable_nv12(frame), first, row);
     });
+}
+
+// box_with_gain, as the functions in ghost_map.h take it
+static auto amplifier(Arithmetic arithmetic) {
+    return [=](Plane<const uint8_t> from, int radius, int gain, bool inverted, Plane<uint8_t> to) {
+        box_with_gain(from, radius, gain, inverted, arithmetic, to);
+    };
 }
 
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
@@ -38,10 +44,7 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
                 [&](int first, int row) { find_ghosts(matched, const_nv12(frame), found, first, row); });
 
     const DeghostSettings& settings = params.settings;
-    const auto amplify = [&](Plane<const uint8_t> from, int radius, int gain, bool inverted,
-                             Plane<uint8_t> to) {
-        box_with_gain(from, radius, gain, inverted, arithmetic, to);
-    };
+    const auto amplify = amplifier(arithmetic);
     ghost_map_smooth(settings.luma_erosion_gain, settings.luma_dilation_gain, amplify, luma, scratch);
     ghost_map_smooth(settings.chroma_erosion_gain, settings.chroma_dilation_gain, amplify, chroma, scratch);
     const Image<uint8_t>& comparable_grown = scratch;
@@ -52,13 +55,31 @@ void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& para
     else if (is_whole)
         for (int y = 0; y < size.height; ++y) std::fill_n(comparable_grown->row(y), size.width, 255);
     replace(matched, {luma->data, chroma->data, has_mask || is_whole ? comparable_grown->data : nullptr, map},
-            params.motion, frame);
+            seen_blocks(params.motion, frame.luma.size()), frame);
 }
 
 void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
                     Nv12<uint8_t> frame) {
-    const Image<uint8_t> map(size_in_blocks(frame));
-    for (int y = 0; y < map->height; ++y) std::fill_n(map->row(y), map->width, 0);
-    replace({const_nv12(reference), &params.tables, arithmetic},
-            {map->data, map->data, nullptr, shape_of<uint8_t>(map)}, params.motion, frame);
+    const ZelSize size = size_in_blocks(frame);
+    const Image<uint8_t> no_ghosts(size), comparable(size), comparable_grown(size);
+    for (int y = 0; y < size.height; ++y) {
+        std::fill_n(no_ghosts->row(y), size.width, 0);
+        std::fill_n(comparable->row(y), size.width, 0);
+    }
+    const DevicePlane map = shape_of<uint8_t>(no_ghosts);
+    const MatchedReference matched{const_nv12(reference), &params.tables, arithmetic};
+    const std::vector<int> seen_ends = seen_blocks(params.motion, frame.luma.size());
+    const bool has_mask = params.tables.use_exclusion_mask;
+    if (has_mask) {
+        // Only strips at the edges are compared, which saves time. The ghosts found there aren't used.
+        const GhostMaps found{comparable_grown->data, comparable_grown->data, comparable->data, map};
+        for_samples(size, [&](int first, int row) {
+            const int last = std::min(first + samples_at_once, size.width) - 1;
+            if (first < seen_ends[2 * row] || last > seen_ends[2 * row + 1])
+                find_ghosts(matched, const_nv12(frame), found, first, row);
+        });
+        grow_comparable(comparable, amplifier(arithmetic), comparable_grown);
+    }
+    replace(matched, {no_ghosts->data, no_ghosts->data, has_mask ? comparable_grown->data : nullptr, map},
+            seen_ends, frame);
 }

@@ -12,6 +12,7 @@ std::vector<int> seen_blocks(const Motion& motion, ZelSize frame);
 // The frame was warped onto the reference.
 void ko_qv_deghost_host(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
                         Nv12<uint8_t> frame);
-// Only puts the reference, in the frame's brightness, where the frame holds repeated edges.
+// Only puts the reference, in the frame's brightness, where the frame holds repeated edges. They stay where
+// the reference is white.
 void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, Arithmetic arithmetic,
                     Nv12<uint8_t> frame);

@@ -94,6 +94,11 @@ TEST_P(EveryHdr, ASkyThatIsWhiteInTheReferenceIsShown) {
         for (int x = 20; x < width - 20; ++x)
             errors += std::abs(luma_at(*burst.out, x, y) - luma_at(burst.frames[0], x - 5, y - 2));
     EXPECT_LT(errors / (height / 2 - 40) / (width - 40), 5);
+    // The camera moved, so that the dark exposure lacks a strip at the left. The sky goes on there, in
+    // brightness and in colour, whose rows follow those of luma.
+    for (int y = 20; y < height / 2 - 20; y += 10)
+        for (const int row : {y, height + y / 2})
+            EXPECT_NEAR(luma_at(*burst.out, 0, row), luma_at(*burst.out, 16, row), 6) << row;
 }
 
 // Where a sensor's red is cut off, cameras show a yellow that is paler than in the dark exposure. Nothing
