@@ -26,7 +26,7 @@ static void replace(const MatchedReference& reference, const GhostMaps& ghosts,
     });
 }
 
-// box_with_gain, as the functions in ghost_map.h take it
+// box_with_gain, as ghost_map_smooth and grow_comparable call it
 static auto amplifier(Arithmetic arithmetic) {
     return [=](Plane<const uint8_t> from, int radius, int gain, bool inverted, Plane<uint8_t> to) {
         box_with_gain(from, radius, gain, inverted, arithmetic, to);
@@ -71,7 +71,8 @@ void replace_unseen(Nv12<const uint8_t> reference, const DeghostParams& params, 
     const std::vector<int> seen_ends = seen_blocks(params.motion, frame.luma.size());
     const bool has_mask = params.tables.use_exclusion_mask;
     if (has_mask) {
-        // Only strips at the edges are compared, which saves time. The ghosts found there aren't used.
+        // Only strips at the edges are compared, which saves time. The ghosts found there aren't used: the
+        // grown map overwrites them.
         const GhostMaps found{comparable_grown->data, comparable_grown->data, comparable->data, map};
         for_samples(size, [&](int first, int row) {
             const int last = std::min(first + samples_at_once, size.width) - 1;
